@@ -1,0 +1,37 @@
+# The two commands of a new user, `make run` and `make test`, and a few more, in front of CMake and Ninja.
+# SANITIZE=1 builds and tests with the address and undefined-behaviour sanitizers, in a folder of its own.
+# JOBS=n limits the compilers that run at once.
+
+PREFIX   ?= /opt/tanqor
+BUILD    := $(if $(SANITIZE),build-san,build)
+ROOT     := $(if $(filter-out 0,$(shell id -u)),sudo)
+APT      := $(ROOT) env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600
+
+.PHONY: build run test bench install packages clean
+
+build: $(BUILD)/build.ninja
+	@ninja -C $(BUILD) $(if $(JOBS),-j$(JOBS))
+
+run: build
+	@$(BUILD)/bin/tq
+
+test: build
+	@tests/run --tq $(BUILD)/bin/tq
+
+bench: build
+	@bench/run $(BUILD)/bin/tq
+
+install: build
+	@cmake --install $(BUILD) --prefix $(PREFIX)
+
+clean:
+	rm -rf build build-san
+
+# Only what the machine lacks is installed, so that nothing here needs a network once everything is there.
+packages:
+	@missing=$$(dpkg-query -W -f='$${db:Status-Status} $${Package}\n' $$(cat packages.txt) 2>/dev/null \
+	  | sed -n 's/^installed //p' | grep -vxFf - packages.txt); \
+	if [ -n "$$missing" ]; then $(APT) update; $(APT) install --no-install-recommends $$missing; fi </dev/null
+
+$(BUILD)/build.ninja: | packages
+	@cmake -S . -B $(BUILD) -G Ninja -DSANITIZE=$(if $(SANITIZE),ON,OFF)

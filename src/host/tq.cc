@@ -1,0 +1,31 @@
+// The program `tq`: finds the installation that it belongs to, loads the system's library and hands over to it.
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+using entry = int (*)(int argc, char** argv, char** envp);
+
+int main(int argc, char** argv) {
+  std::error_code failed;
+  const fs::path bin = fs::read_symlink("/proc/self/exe", failed).parent_path();
+  const fs::path installation = bin.parent_path();
+  setenv("TQ_DIR", installation.c_str(), 0);
+
+  // The library lies beside the program where it was built, and in lib where it is installed.
+  fs::path library = bin / "libtq.so";
+  if (!fs::exists(library, failed)) library = installation / "lib" / "libtq.so";
+
+  // Modules that are loaded later refer to symbols of the library, so it makes them global.
+  void* handle = dlopen(library.c_str(), RTLD_LAZY | RTLD_GLOBAL);
+  const auto tqmain = handle ? reinterpret_cast<entry>(dlsym(handle, "tqmain")) : nullptr;
+  if (!tqmain) {
+    std::fprintf(stderr, "tq: %s\n", dlerror());
+    return 1;
+  }
+  return tqmain(argc, argv, environ);
+}
