@@ -1,0 +1,35 @@
+// Message table and formatting of errors.
+#include "core/tq_error.h"
+
+namespace tq {
+
+std::string c_error::ms_last;
+
+const std::string c_error::ms_msgs[err_count] = {
+#define TQ_ERROR(name, text) text,
+#include "core/tq_errors.def"
+#undef TQ_ERROR
+};
+
+const std::string& c_error::format(const std::string& name) const {
+  const std::string& message = ms_msgs[code];
+  std::string out;
+  for (size_t i = 0; i < message.size(); ++i) {
+    if (message[i] != '%') {
+      out += message[i];
+      continue;
+    }
+    // Substituted texts are not scanned again; a character that is no placeholder vanishes with its "%".
+    switch (++i < message.size() ? message[i] : 0) {
+      case 'd': out += name; break;
+      case 's': out += text; break;
+      case 'n': out += std::to_string(number); break;
+      default: break;
+    }
+  }
+  return ms_last = std::move(out);
+}
+
+void throw_error(c_error e) { throw e; }
+
+}  // namespace tq

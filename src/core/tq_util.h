@@ -1,0 +1,96 @@
+// Memory of values and scratch areas, and small services for text, paths and numbers that everybody shares.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace tq {
+
+// The allocator of all element storage. Blocks are aligned to 32 bytes, carry guard words that are tested when
+// they are released (error 31), and are counted for MEMORY. Not cleared. Interpreter thread only.
+// Where memory is exhausted the request fails with an error and the session lives on.
+class c_util {
+public:
+  static void* alloc(size_t size, size_t& capacity);  // capacity: the usable bytes, at least size
+  static void* alloc(size_t size);
+  static void free(void* p);  // p is not null
+  static void* alloc32(size_t size);  // always a block of its own
+  static void free32(void* p);
+  // Bytes in use, their highest number since the last call, and the blocks taken and released.
+  static void get_info(int64_t& curr, int64_t& high, int64_t& allocs, int64_t& frees);
+
+  // Whether the name is an identifier; *reserved (may be null) tells that it is refused as a reserved word only.
+  static bool is_validname(const std::string& name, int* reserved);
+  static void str_lower(std::string& s);
+  static void str_upper(std::string& s);
+};
+
+inline std::string upper(std::string s) { c_util::str_upper(s); return s; }
+inline std::string lower(std::string s) { c_util::str_lower(s); return s; }
+
+// A scratch area that starts in an inline buffer and moves to the heap when more is asked for. Growing does not
+// keep the contents.
+class c_auto_mem_base {
+public:
+  c_auto_mem_base(const c_auto_mem_base&) = delete;
+  c_auto_mem_base& operator=(const c_auto_mem_base&) = delete;
+  void* alloc(size_t n);
+  void* alloc(size_t n, size_t elem_size);  // error 142 beyond 2^31-1 bytes
+  void reserve(size_t n) { alloc(n); }
+  void free();
+
+  void* data;
+  size_t size = 0;
+  size_t capacity;
+
+protected:
+  c_auto_mem_base(void* inline_buffer, size_t n) : data(inline_buffer), capacity(n) {}
+  ~c_auto_mem_base() { free(); }
+
+private:
+  void* m_block = nullptr;
+};
+
+template <int N>  // kilobytes
+class c_auto_mem : public c_auto_mem_base {
+public:
+  c_auto_mem() : c_auto_mem_base(m_buffer, sizeof m_buffer) {}
+
+private:
+  alignas(32) unsigned char m_buffer[N * 1024 - 32];
+};
+
+// An allocator for containers whose elements want 32-byte alignment.
+template <class T>
+struct c_allocator32 {
+  using value_type = T;
+  c_allocator32() = default;
+  template <class U> c_allocator32(const c_allocator32<U>&) {}
+  T* allocate(size_t n) { return static_cast<T*>(c_util::alloc32(n * sizeof(T))); }
+  void deallocate(T* p, size_t) { c_util::free32(p); }
+  template <class U> bool operator==(const c_allocator32<U>&) const { return true; }
+};
+
+// The fields of a line: maximal runs of characters that are no delimiters.
+void split_line(const std::string& line, std::vector<std::string>& fields, const char* delimiters);
+
+// The first readable file `name` along the ":"-separated directories, or the empty string.
+std::string file_which(const std::string& path_list, const std::string& name, int try_bare);
+
+// Matches a word against names: the index of the exact name or of the only one that begins with it, -1 for none,
+// -2 when several begin with it. Word and names are in one case.
+int keyword_match(const std::string& word, const std::vector<std::string>& names);
+
+// Prime factors, over a table of all primes up to 65536.
+class c_number_theory {
+public:
+  static std::vector<int> ms_primes;
+  static void create_primes();
+  int factors(int n, std::vector<int>& out);  // pairs (prime, exponent); returns their number
+  int nfactors(int n);
+  int max_factor(int n);
+  int is_prime(int n);
+};
+
+}  // namespace tq

@@ -1,0 +1,204 @@
+// The session, which owns all parts of the system, and what a built-in routine gets when it is called.
+#pragma once
+#include <csignal>
+#include <atomic>
+#include <functional>
+#include <string>
+#include <vector>
+#include "core/tq_data.h"
+#include "machine/tq_machine.h"
+
+namespace tq {
+
+class c_compiler;
+class c_device;
+class c_drawable;
+class c_file_unit;
+class c_getopt;
+class c_input_command;
+class c_widget;
+
+// Arguments of a built-in routine. The cells are followed to the values that they stand for. Nothing of it may be
+// kept beyond the call. `result` is a fresh temporary, never an argument's cell; the machine stores it afterwards.
+// Outputs in arguments are stored last, with put(), once nothing can fail any more.
+struct s_arg {
+  int count = 0;           // positional arguments
+  c_data** args = nullptr;
+  c_data** keys = nullptr;  // by place in the routine's keyword list; null where not given; null without keywords
+  c_data* result = nullptr;
+  c_session* session = nullptr;
+  c_machine* machine = nullptr;
+  const std::vector<std::string>* key_names = nullptr;  // the routine's own list, or the names given to any-keyword ones
+  const arch::t_rcode* call = nullptr;
+  int n_keys = 0;
+
+  c_data* arg(int i) const { return i < count ? args[i] : nullptr; }
+  c_data* key(int i) const { return keys ? keys[i] : nullptr; }
+  bool key_set(int i) const { return c_data::key_set(key(i)); }
+  // Given with a defined value.
+  bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
+  bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
+  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped.
+  static void put(c_data* out, c_data&& value) {
+    if (!out) return;
+    value.segment = c_data::seg_temp;
+    out->assign(&value);
+  }
+  // How errors name argument i and keyword i.
+  static int pos(int i) { return i + 1; }
+  static int key_pos(int i) { return -(i + 1); }
+};
+
+// Defines the keyword list of a built-in: TQ_KEYWORDS(sf_round, "l64"). Lower case, alphabetical.
+#define TQ_KEYWORDS(routine, ...) extern const char* const routine##_keys[] = {__VA_ARGS__, nullptr}
+
+// A row of the registry.
+struct s_builtin {
+  const char* name;
+  int kind;
+  int min_args, max_args;
+  const char* const* keys;  // null-terminated, or null
+  t_builtin entry;          // null: not there yet
+  int inline_op;
+  int any_keyword;
+};
+extern const s_builtin sc_data[];
+extern const int sc_data_count;
+
+// Flags that signal handlers and operators raise and the machine polls.
+class c_signal {
+public:
+  static volatile std::sig_atomic_t sigint;
+  static std::atomic<int> intdiv;  // an integer was divided by zero
+  static void setup();
+  static void clear_math(int mask);
+};
+
+// What start-up finds out of the machine.
+struct s_host_info {
+  int ncpu = 1;
+  int cache_kb = 32;  // first level
+  int mmx = 1, sse = 1, sse2 = 1;
+};
+
+// A source file that has been read.
+struct c_source {
+  std::vector<c_prof_data> lines;
+  std::string name;
+  int count = 0;
+};
+
+struct c_breakpoint {
+  std::string file;  // absolute
+  int line = 0;
+  int in_use = 0;
+  int enabled = 1;
+  int once = 0;
+  int after = 0;  // fires at this hit
+  int hits = 0;
+};
+
+class c_dlm;         // description of a loadable module
+class c_shared_lib;  // a loaded library
+
+class c_session {
+public:
+  enum e_fatal { fatal = 0, not_fatal = 1 };
+
+  c_compiler* compiler = nullptr;
+  c_machine* machine = nullptr;
+  c_exec* main_exec = nullptr;     // the main level and its variables
+  c_module* main_module = nullptr; // $MAIN$, the main program of files
+  c_exec* command = nullptr;       // where the next line is compiled and run: the main level or a stopped routine's scope
+  c_input_command* input = nullptr;
+  c_file_unit* out = nullptr;
+  c_file_unit* err = nullptr;
+
+  c_symbol_table<unsigned> layouts;
+  c_assoc_array<unsigned, c_prog*> functions;  // index 0 of each table is no real entry
+  c_assoc_array<unsigned, c_prog*> procedures;
+  c_assoc_array<unsigned, c_common*> commons;
+  c_assoc_array<unsigned, c_struct_desc*> structures;
+  c_assoc_array<unsigned, c_source> sources;   // by absolute path
+  c_symbol_table<unsigned> sysvar_names;
+  c_fixed_vector<c_data> sysvars;
+  std::vector<c_dlm*> modules;
+  std::vector<c_shared_lib*> libraries;
+  std::vector<c_breakpoint> breakpoints;
+
+  // Heap variables: cells, for each id its slot (0: gone; top bit: being destroyed), and free slots. Ids are not reused.
+  c_fixed_vector<c_data> heap_cells{size_t(1) << 28};
+  std::vector<uint32_t> heap_ids;
+  std::vector<uint32_t> heap_free;
+
+  std::vector<std::string> directories;  // PUSHD and POPD
+  int n_builtin_structures = 0;
+
+  static c_getopt* ms_options;
+  static s_host_info ms_host_info;
+  static std::string ms_tqdir;
+
+  c_session();
+  ~c_session();
+  void init();
+  void reset();
+  [[noreturn]] static void exit(int status = 0);
+  void commander(const std::vector<std::string>& batch_files);  // the main loop; runs the files first
+  void emit_lineno();
+  std::vector<std::string>& get_args();
+
+  // system variables, named without the "!"
+  unsigned add_sysvar(const std::string& name);
+  c_data* get_sysvar(const std::string& name);
+  void* get_sysvar_field(const std::string& name, const std::string& field);  // its storage; tests the structure
+  std::string get_sysvar_string(const std::string& name);  // the text of a STRING scalar, else its value as text
+
+  // common blocks and units
+  c_common* get_common(const std::string& name);  // created when new
+  c_common* get_common(unsigned id);              // null when there is none
+  c_file_unit* get_file_unit(int lun);
+  int get_lun();
+
+  // structures
+  unsigned strucs_add(const std::string& name);
+  unsigned get_struct(const std::string& name);  // found or created without fields
+  // Defines a structure from names and prototypes and registers it when complete. Returns its id.
+  unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
+                         const std::vector<const c_data*>& protos);
+
+  // routines
+  unsigned add_sys_fun(const s_builtin* row);
+  unsigned add_sys_pro(const s_builtin* row);
+  unsigned alias_sys_fun(const std::string& alias, const std::string& name);
+  unsigned alias_sys_pro(const std::string& alias, const std::string& name);
+  void forward_fun(const std::string& name);
+  unsigned add_usr_fun(const std::string& name);
+  unsigned add_usr_pro(const std::string& name);
+  c_sys_call* get_sys_fun(unsigned id);
+  c_sys_call* get_sys_pro(unsigned id);
+  c_module* get_usr_fun(unsigned id);
+  c_module* get_usr_pro(unsigned id);
+  c_prog* get_fun(unsigned id);
+  c_prog* get_pro(unsigned id);
+  int has_pro_code(const std::string& name);
+  int has_fun_code(const std::string& name);
+  void resolve_name(const std::string& name, int kind, int whole_file, int force, e_fatal mode);
+  void resolve_all(e_fatal mode);
+
+  // files and modules
+  void expand_path(const std::string& path, int flags, c_data* result, c_data* count);
+  std::string file_find(const std::string& name, e_fatal mode, const std::string& path);
+  void add_source_file(const std::string& name, const std::string& path, int count);
+  void dlm_init();
+  void dlm_register(const std::string& file);
+  void dlm_load(int module);
+
+  // breakpoints and heap roots
+  unsigned add_breakpoint(const c_breakpoint& b);
+  void del_breakpoint(unsigned i);
+  void heap_roots(const std::function<void(const c_data&)>& visit);
+};
+
+extern c_session* g_session;
+
+}  // namespace tq
