@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "core/tq_osdep.h"
+#include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_system.h"
 
