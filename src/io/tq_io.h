@@ -11,6 +11,7 @@ namespace tq {
 
 class c_format;
 class c_stream;
+struct s_fmt_code;
 
 class c_file_unit {
 public:
@@ -56,7 +57,8 @@ public:
 
   // raw bytes and values
   void writeu(const void* data, int64_t n);
-  int64_t read(void* data, int64_t n);
+  int64_t read(void* data, int64_t n);       // all of them, else error 9
+  int64_t read_some(void* data, int64_t n);  // fewer at the end of the data
   void write(int n, c_data** values);  // WRITEU
   void read(int n, c_data** values);   // READU
   // formatted and free transfer of values; the line is ended by the caller, but for formatted output
@@ -90,8 +92,15 @@ private:
   void put_comment(const char* text, size_t n);
   void echo(const char* text, size_t n);
   void settle();
+  void put_value(const std::string& text, int wrap);
+  void write_run(const c_data_s11n::s_elem& run, bool is_first_value);
   void write_free(int n, c_data** values);
   void write_formatted(int n, c_data** values, c_format* format);
+  s_fmt_code* next_write_item(c_format* format, int mode, bool more);
+  s_fmt_code* next_read_item(c_format* format);
+  template <class T> void read_free(T& v);
+  template <class T> void read_field(T& v, c_format* format);
+  template <class F> void move_run(int size, int count, F&& f);
 
   std::unique_ptr<s_stream> m;
 };
