@@ -1,0 +1,29 @@
+// The registry of the built-in routines: the rows of tq_registry.def with the symbols that their files define.
+// The session enters them into its tables when it is initialised.
+#include "session/tq_system.h"
+
+namespace tq {
+
+// A routine that is not there yet leaves its symbols null; calling it says so.
+#define TQ_FUN(id, ...) \
+  [[gnu::weak]] void sf_##id(const s_arg& a); \
+  [[gnu::weak]] extern const char* const sf_##id##_keys[];
+#define TQ_PRO(id, ...) \
+  [[gnu::weak]] void sp_##id(const s_arg& a); \
+  [[gnu::weak]] extern const char* const sp_##id##_keys[];
+#include "session/tq_registry.def"
+#undef TQ_FUN
+#undef TQ_PRO
+
+const s_builtin sc_data[] = {
+#define TQ_FUN(id, name, min, max, inline_op, any_keyword) \
+  {name, arch::call_fun, min, max, sf_##id##_keys, sf_##id, inline_op, any_keyword},
+#define TQ_PRO(id, name, min, max, inline_op, any_keyword) \
+  {name, arch::call_pro, min, max, sp_##id##_keys, sp_##id, inline_op, any_keyword},
+#include "session/tq_registry.def"
+#undef TQ_FUN
+#undef TQ_PRO
+};
+const int sc_data_count = sizeof sc_data / sizeof *sc_data;
+
+}  // namespace tq
