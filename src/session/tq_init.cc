@@ -32,6 +32,7 @@ void c_session::init() {
   n_builtin_structures = int(structures.values.size());
 
   machine = new c_machine(this);
+  machine->thread_pool_reconfig();
   if (!compiler) compiler = new c_compiler(this);
   add_builtins();
 }

@@ -119,6 +119,7 @@ void c_session::dlm_register(const std::string& file) {
     if (other->name == module->name) description.fail("module already defined");
     if (other->library == module->library) description.fail("library already defined");
   }
+  const size_t replaced_before = m_replaced.size();
   for (const s_declaration& r : description.routines) {
     const std::string name = upper(r.name);
     const int self = name.find("::") != std::string::npos;  // a method's object counts as an argument
@@ -131,6 +132,17 @@ void c_session::dlm_register(const std::string& file) {
       (r.kind == arch::call_fun ? module->functions : module->procedures).push_back(r.name);
   }
   modules.push_back(module.release());
+  recode_callers(replaced_before);
+}
+
+// Compiled calls of routines that had no code now lead to the module.
+void c_session::recode_callers(size_t replaced_before) {
+  if (m_replaced.size() == replaced_before) return;
+  for (const auto* table : {&functions, &procedures})
+    for (c_prog* entry : table->values)
+      if (entry->cls == c_prog::routine && static_cast<c_module*>(entry)->run)
+        machine->recode(static_cast<c_module*>(entry));
+  if (main_module->run) machine->recode(main_module);
 }
 
 // Registers what lies on !DLM_PATH and then in the current directory, so that a stranger's directory takes no names

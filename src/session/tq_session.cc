@@ -71,6 +71,7 @@ void c_session::reset() {
   main_exec = command = nullptr;
   delete_all(functions.values);
   delete_all(procedures.values);
+  delete_all(m_replaced);
   delete_all(commons.values);
   heap_cells.clear();
   heap_ids.clear();

@@ -229,6 +229,7 @@ private:
   unsigned add_usr(c_assoc_array<unsigned, c_prog*>& table, const std::string& name, int kind);
   void close_files();
   bool add_module_routine(const s_builtin& row, int module);
+  void recode_callers(size_t replaced_before);
   c_shared_lib* get_library(const std::string& name, const std::string& path);
   void apply_breakpoint(const c_breakpoint& b);
   void read_lines();
