@@ -165,6 +165,9 @@ public:
   // Defines a structure from names and prototypes and registers it when complete. Returns its id.
   unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
                          const std::vector<const c_data*>& protos);
+  // With inherited fields: for each field the id of the class whose first field it is, else 0.
+  unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
+                         const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers);
 
   // routines
   unsigned add_sys_fun(const s_builtin* row);
