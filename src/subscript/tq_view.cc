@@ -176,6 +176,11 @@ void c_view::select_irregular(const t_subscripts& subs, bool tagged) {
   std::vector<int32_t> selected(list.count());
   list.read(selected.data());
   m_shape = list.m_shape;
+  if (is_single()) {
+    m_base += selected[0];
+    m_axes.clear();
+    return;
+  }
   m_offsets.push_back(std::move(selected));
   m_axes.assign(1, s_axis{int32_t(list.count()), INT32_MAX, 1, m_offsets.back().data()});
 }
