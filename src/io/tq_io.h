@@ -10,6 +10,7 @@
 namespace tq {
 
 class c_format;
+class c_stream;
 
 class c_file_unit {
 public:
@@ -58,10 +59,13 @@ public:
   int64_t read(void* data, int64_t n);
   void write(int n, c_data** values);  // WRITEU
   void read(int n, c_data** values);   // READU
-  // formatted and free transfer of values; the line is ended by the caller
+  // formatted and free transfer of values; the line is ended by the caller, but for formatted output
   void write(int n, c_data** values, c_format* format);
   void read(int n, c_data** values, c_format* format);
-  void set_transfer_count(c_data* v);
+  void print(int n, c_data** values, c_format* format);  // as PRINT does: the line is ended
+  void drop_line();  // the next read begins with a new line
+  void set_transfer_count(c_data* v);  // for TRANSFER_COUNT; null is skipped
+  void truncate_file();  // at the current position
 
   int number = 129;
   int swap = 0;  // bytes of elements are reversed on unformatted transfers
@@ -72,10 +76,23 @@ public:
   std::string name;    // absolute path, or <STDOUT> and its kin
   std::string prompt;
 
-  static c_file_unit* ms_journal;
+  static c_file_unit* ms_journal;  // gets a copy of what the console shows, as comments
+  static void journal_line(const std::string& line);  // a typed line, if there is a journal
 
 private:
   struct s_stream;
+  struct s_hold;
+  void check_write() const;
+  void check_read() const;
+  void start(e_mode kind, std::unique_ptr<c_stream> stream);
+  void put(const char* text, size_t n, int wrap);
+  void put_raw(const char* text, size_t n);
+  void put_comment(const char* text, size_t n);
+  void echo(const char* text, size_t n);
+  void settle();
+  void write_free(int n, c_data** values);
+  void write_formatted(int n, c_data** values, c_format* format);
+
   std::unique_ptr<s_stream> m;
 };
 
