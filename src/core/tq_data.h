@@ -124,7 +124,7 @@ public:
   union {
     c_array_desc* desc;     // arrays and file views
     c_data* target;         // reference of kind ref_cell
-    c_select_list* select;  // general selection
+    c_select_list* select;  // general selection, owned by the cell, which is marked ALLOC
     uint32_t heap_id;       // PTR, and reference of kind ref_heap
   };
   union alignas(16) u_value {
@@ -303,6 +303,7 @@ public:
   void set_sel_sub(int form, const s_data_ref& r, int i, int j);
   void set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag);
   void set_sel_gen(c_select_list* l);
+  void free_sel();  // what dealloc does for a general selection
 
   // ---- conversion of elements; structure ids count for STRUCT only ----
   static void cvt(e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst);
