@@ -7,8 +7,13 @@
 #include <string>
 #include <type_traits>
 #include "core/tq_data.h"
+#include "core/tq_thread.h"
 
 namespace tq {
+
+// The kernel that converts contiguous elements, for chains of work: ptr[0] is the source, ptr[1] the result, which
+// may not overlap. Null where the types have no conversion (only numbers and STRING have one).
+t_kernel cvt_kernel(c_data::e_type from, c_data::e_type to);
 
 // One item of a compiled format.
 struct s_fmt_code {
@@ -33,6 +38,11 @@ struct s_fmt_code {
   static bool is_finite(float v, std::string& text);
   void fill(unsigned n, unsigned has_sign, std::string& text) const;
 };
+
+// The format of an element that has none, and what completes items without width or precision.
+const s_fmt_code& default_format(c_data::e_type t);
+int default_width(c_data::e_type t, int code);
+int default_precision(c_data::e_type t);
 
 // The text of one element; a null item stands for the default format of the type.
 void num_to_str(const uint8_t* v, std::string& text, const s_fmt_code* item);
