@@ -20,7 +20,7 @@ unsigned c_session::get_struct(const std::string& name) {
 }
 
 unsigned c_session::define_struct(const std::string& name, const std::vector<std::string>& tags,
-                                  const std::vector<const c_data*>& protos) {
+                                  const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers) {
   c_mangle mangle;
   mangle.init("#");
   for (size_t i = 0; i < tags.size(); ++i) mangle.add(tags[i], protos[i]);
@@ -30,7 +30,7 @@ unsigned c_session::define_struct(const std::string& name, const std::vector<std
 
   auto desc = std::make_unique<c_struct_desc>(key);
   desc->def_begin(&mangle, unsigned(tags.size()));
-  for (size_t i = 0; i < tags.size(); ++i) desc->def_field(tags[i], protos[i], 0);
+  for (size_t i = 0; i < tags.size(); ++i) desc->def_field(tags[i], protos[i], supers.empty() ? 0 : supers[i]);
   desc->def_end();
   id = get_struct(key);
   delete structures.values[id];

@@ -174,11 +174,9 @@ public:
   unsigned strucs_add(const std::string& name);
   unsigned get_struct(const std::string& name);  // found or created without fields
   // The structure with these tags, defined unless the name has a definition. Without a name it is an anonymous one.
+  // supers, when fields are inherited: for each field the id of the class whose first one it is, else 0.
   unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
-                         const std::vector<const c_data*>& protos);
-  // With inherited fields: for each field the id of the class whose first field it is, else 0.
-  unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
-                         const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers);
+                         const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers = {});
 
   // routines
   unsigned add_sys_fun(const s_builtin* row);

@@ -250,19 +250,14 @@ void c_instruction::select_tag() {
 
 // ---- the rest ----
 
-// The base is only looked at: the subscript that asks comes next.
+// The base is only looked at, through copies of what stands for it: the subscript that asks comes next.
 void c_instruction::last_index() {
   const unsigned dimension = m_pc[3].word0;
   c_view::t_shape shape;
-  if (m_ops[0]->flags & c_data::SEL) {
-    c_data selection;
-    selection.clone_sel(m_ops[0]);
-    shape = m_access.view(*take_list(&selection)).shape();
-  } else {
-    s_data_ref r;
-    m_machine->make_ref(r, m_ops[0]);
-    shape = c_view(m_access.base(r)).shape();
-  }
+  c_data copy;
+  if (m_ops[0]->is_meta()) copy.clone(m_ops[0]);
+  if (copy.flags & c_data::SEL) shape = m_access.view(*take_list(&copy)).shape();
+  else shape = c_view(copy.is_meta() ? m_machine->un_ref_ptr(&copy, 1) : m_ops[0]).shape();
   if (shape.empty()) throw c_error(err_array_required, 1);
   if (dimension > shape.size()) throw c_error(err_range, 1);
   int32_t n = 1;

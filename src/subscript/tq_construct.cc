@@ -1,5 +1,4 @@
 // Structure constructors: {NAME}, {NAME, values or tags} and {tags}, with the classes that they inherit.
-#include <memory>
 #include "session/tq_system.h"
 #include "subscript/tq_access.h"
 
@@ -17,25 +16,6 @@ struct s_fields {
     supers.push_back(super);
   }
 };
-
-unsigned c_session::define_struct(const std::string& name, const std::vector<std::string>& tags,
-                                  const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers) {
-  c_mangle mangle;
-  mangle.init("#");
-  for (size_t i = 0; i < tags.size(); ++i) mangle.add(tags[i], protos[i]);
-  const std::string key = name.empty() ? mangle.get_name() : name;
-  unsigned id;
-  if (structures.has(key, &id) && structures.values[id]->defined) return id;
-
-  auto desc = std::make_unique<c_struct_desc>(key);
-  desc->def_begin(&mangle, unsigned(tags.size()));
-  for (size_t i = 0; i < tags.size(); ++i) desc->def_field(tags[i], protos[i], supers[i]);
-  desc->def_end();
-  id = get_struct(key);
-  delete structures.values[id];
-  structures.values[id] = desc.release();
-  return id;
-}
 
 static bool find_struct(const c_session* session, const std::string& name, unsigned* id) {
   return session->structures.has(name, id) && session->structures.values[*id]->defined;
