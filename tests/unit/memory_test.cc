@@ -27,7 +27,9 @@ TEST(Memory, EveryBlockIsAlignedUsableToItsCapacityAndGuardedBehindIt) {
     }
     p[capacity] = guard;
     c_util::free(p);
-    if (size <= 32760) EXPECT_THROW(c_util::free(p), c_error);  // a second time
+    if (size <= 32760) {
+      EXPECT_THROW(c_util::free(p), c_error);  // a second time
+    }
   }
 }
 
