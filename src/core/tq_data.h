@@ -2,6 +2,7 @@
 // cells: variables, constants, temporaries, arguments, results and heap variables.
 // Cells never move and take no locks: worker threads see element storage only.
 #pragma once
+#include <array>
 #include <complex>
 #include <cstdint>
 #include <cstring>
@@ -101,7 +102,7 @@ public:
     const char* name;
   };
   static const s_type ms_types[n_types];
-  static const e_type ms_promote_db[n_types][n_types];  // common type in brackets
+  static const std::array<std::array<e_type, n_types>, n_types> ms_promote_db;  // common type in brackets
   static const e_type ms_tqtypes[n_types];              // by public code
   static const int ms_is_var_db[16];                    // by segment: may be named as a target
   static c_pool<c_array_desc> ms_array_pool;
@@ -123,7 +124,7 @@ public:
   union {
     c_array_desc* desc;     // arrays and file views
     c_data* target;         // reference of kind ref_cell
-    c_select_list* select;  // general selection
+    c_select_list* select;  // general selection, owned by the cell, which is marked ALLOC
     uint32_t heap_id;       // PTR, and reference of kind ref_heap
   };
   union alignas(16) u_value {
@@ -149,7 +150,11 @@ public:
   void move(c_data* src);  // the target owns nothing; src becomes undefined
   void free_and_move(c_data* src);
   // The language's assignment: temporaries are moved, all else is copied; the marks of the target are tested first.
-  void assign(c_data* src);
+  void assign(c_data* src) {
+    if (flags != SCALAR || src->flags != SCALAR || access & 0x0f) return assign_any(src);
+    copy_form(*src);
+    if (src->segment == seg_temp) src->set_undef();
+  }
 
   // ---- release ----
   void dealloc();  // releases what the cell owns; the caller rewrites the header
@@ -298,6 +303,7 @@ public:
   void set_sel_sub(int form, const s_data_ref& r, int i, int j);
   void set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag);
   void set_sel_gen(c_select_list* l);
+  void free_sel();  // what dealloc does for a general selection
 
   // ---- conversion of elements; structure ids count for STRUCT only ----
   static void cvt(e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst);
@@ -319,6 +325,17 @@ public:
 private:
   static constexpr uint32_t undef_header = UNDEFINED | UNDEF << 8;
   void check_misc_marked(e_type t, const c_array_desc* d) const;
+  void assign_any(c_data* src);
+  std::string& own_string();  // makes the cell a STRING scalar, whose old text may still be there
+  void set_array_form(e_type t, const c_array_desc* d);
+  // Everything but segment and access, as it stands.
+  void copy_form(const c_data& src) {
+    header = (header & 0xffff0000u) | (src.header & 0xffffu);
+    kind = src.kind;
+    desc = src.desc;
+    value.word[0] = src.value.word[0];
+    value.word[1] = src.value.word[1];
+  }
   // Makes the cell a scalar of a plain type, its value still to be stored.
   u_value& set_scalar(e_type t) {
     check_misc(t, nullptr);
@@ -461,15 +478,22 @@ public:
   bool next(s_elem& e);
 
 private:
+  // An open array, or an open structure when it has no shape.
   struct c_level {
-    unsigned char* base;
-    int n, end, index, kind;
-    const c_array_desc* adesc;
-    int ndim, dim0, dim1;
+    char* base;
+    const c_array_desc* shape;
     c_data::e_type type;
     const c_struct_desc* sdesc;
     unsigned struct_id;
+    int end;  // elements, rows or fields
+    int index = 0;
+    bool begun = false;
   };
+  void open(const c_data& form, char* base);
+  void find_run(s_elem& e);
+  void array_run(c_level& level, s_elem& e);
+  void close_levels(s_elem& e);
+
   c_data* root;
   std::vector<c_level> levels;
   bool started = false;

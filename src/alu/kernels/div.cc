@@ -1,0 +1,46 @@
+// The operators / and MOD. An integer divided by zero stays what it is, and leaves the remainder zero; both raise a
+// flag that the machine reports.
+#include <cmath>
+#include "alu/kernels/kernel.h"
+#include "session/tq_system.h"
+
+namespace tq::alu {
+
+static void report_zero() { c_signal::intdiv.store(1, std::memory_order_relaxed); }
+
+struct c_div {
+  static constexpr bool exact = true;
+  static constexpr s_rule rule(e_type l, e_type r) { return arithmetic_rule(l, r); }
+  template <class L, class R>
+  auto operator()(const L& l, const R& r) const {
+    if constexpr (std::is_integral_v<L> && std::is_integral_v<R>) {
+      if (r == 0) {
+        report_zero();
+        return l;
+      }
+      // The processor refuses to divide the most negative number by -1.
+      if constexpr (std::is_signed_v<L>)
+        if (r == -1) return L(-wrap_t<L>(l));
+      return L(l / r);
+    } else {
+      return l / r;
+    }
+  }
+};
+
+struct c_mod {
+  static constexpr bool exact = true;
+  static constexpr s_rule rule(e_type l, e_type r) { return real_rule(l, r); }
+  template <class T>
+  T operator()(T l, T r) const {
+    if constexpr (std::is_floating_point_v<T>) return std::fmod(l, r);
+    else if (r == 0) report_zero();
+    else if (r != T(-1) || std::is_unsigned_v<T>) return T(l % r);
+    return 0;
+  }
+};
+
+const s_bin_op bin_div{&bin_table<c_div>, &pair_table<c_div>};
+const s_bin_op bin_mod{&bin_table<c_mod>, &pair_table<c_mod>};
+
+}  // namespace tq::alu

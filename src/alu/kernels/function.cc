@@ -1,0 +1,85 @@
+// Functions of one and two numbers that built-ins apply to whole arrays. The kernels find them in the step's argument.
+#include "alu/kernels/kernel.h"
+#include "machine/tq_machine.h"
+
+namespace tq::alu {
+
+// Integers and texts are computed in FLOAT.
+constexpr e_type function_type(e_type t) { return is_integer(t) || t == c_data::STRING ? c_data::FLOAT : t; }
+
+template <bool Complex>
+struct c_fun2 {
+  const s_fun2& fun;
+  explicit c_fun2(const void* f) : fun(*static_cast<const s_fun2*>(f)) {}
+  static constexpr s_rule rule(e_type l, e_type r) {
+    l = function_type(l);
+    r = function_type(r);
+    if (Complex ? !is_numeric(l) || !is_numeric(r) : !is_real(l) || !is_real(r)) return refused;
+    const e_type res = promote(l, r);
+    return {res, res, res};
+  }
+  float operator()(float l, float r) const { return fun.f4(l, r); }
+  double operator()(double l, double r) const { return fun.f8(l, r); }
+  std::complex<float> operator()(std::complex<float> l, std::complex<float> r) const { return fun.c4(l, r); }
+  std::complex<double> operator()(std::complex<double> l, std::complex<double> r) const { return fun.c8(l, r); }
+};
+
+const s_bin_op bin_fun2{&bin_table<c_fun2<true>>, nullptr};
+const s_bin_op bin_real_fun2{&bin_table<c_fun2<false>>, nullptr};
+
+template <bool Complex>
+struct c_fun1 {
+  const s_fun1& fun;
+  explicit c_fun1(const void* f) : fun(*static_cast<const s_fun1*>(f)) {}
+  static constexpr s_una_rule rule(e_type t) {
+    t = function_type(t);
+    return Complex ? is_numeric(t) ? s_una_rule{t, t} : una_refused : is_real(t) ? s_una_rule{t, t} : una_refused;
+  }
+  float operator()(float v) const { return fun.f4(v); }
+  double operator()(double v) const { return fun.f8(v); }
+  std::complex<float> operator()(std::complex<float> v) const { return fun.c4(v); }
+  std::complex<double> operator()(std::complex<double> v) const { return fun.c8(v); }
+};
+
+const t_una_table una_fun1 = una_table<c_fun1<true>>;
+const t_una_table una_real_fun1 = una_table<c_fun1<false>>;
+
+// Rounding functions, whose result becomes an integer. Integers stay as they are.
+template <e_type Integer>
+struct c_round {
+  const s_fun1& fun;
+  explicit c_round(const void* f) : fun(*static_cast<const s_fun1*>(f)) {}
+  static constexpr s_una_rule rule(e_type t) {
+    if (is_integer(t)) return {t, t};
+    t = function_type(t);
+    return is_real(t) ? s_una_rule{Integer, t} : una_refused;
+  }
+  template <class T>
+  auto operator()(T v) const {
+    if constexpr (std::is_integral_v<T>) return v;
+    else if constexpr (std::is_same_v<T, float>) return real_to_int<el_t<Integer>>(fun.f4(v));
+    else return real_to_int<el_t<Integer>>(fun.f8(v));
+  }
+};
+
+const t_una_table una_round4 = una_table<c_round<c_data::LONG>>;
+const t_una_table una_round8 = una_table<c_round<c_data::LONG64>>;
+
+// Questions that are answered with 0 or 1.
+struct c_test1 {
+  const s_test1& test;
+  explicit c_test1(const void* t) : test(*static_cast<const s_test1*>(t)) {}
+  static constexpr s_una_rule rule(e_type t) {
+    if (t == c_data::STRING) t = c_data::FLOAT;
+    return is_numeric(t) ? s_una_rule{c_data::BYTE, t} : una_refused;
+  }
+  bool operator()(float v) const { return test.f4(v); }
+  bool operator()(double v) const { return test.f8(v); }
+  bool operator()(std::complex<float> v) const { return test.c4(v); }
+  bool operator()(std::complex<double> v) const { return test.c8(v); }
+  template <class T> requires std::is_integral_v<T> uint8_t operator()(T) const { return test.integers; }
+};
+
+const t_una_table una_test1 = una_table<c_test1>;
+
+}  // namespace tq::alu

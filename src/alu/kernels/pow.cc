@@ -1,0 +1,92 @@
+// The operator ^. An integral exponent is a matter of products, any other one of logarithm and exponential.
+#include <algorithm>
+#include <cmath>
+#include "alu/kernels/kernel.h"
+
+namespace tq::alu {
+
+// Real powers are formed in the extended format and rounded once.
+template <class T>
+using work_t = std::conditional_t<std::is_floating_point_v<T>, long double, T>;
+
+template <class T>
+T product(T a, T b) {
+  if constexpr (std::is_integral_v<T>) return T(wrap_t<T>(a) * wrap_t<T>(b));
+  else return a * b;
+}
+
+template <class W, class M>
+W raise(W base, M n) {  // n is above 0
+  for (; !(n & 1); n >>= 1) base = product(base, base);
+  W result = base;
+  while (n >>= 1) {
+    base = product(base, base);
+    if (n & 1) result = product(result, base);
+  }
+  return result;
+}
+
+template <class T>
+T reciprocal(T v) {
+  if constexpr (!std::is_integral_v<T>) return T(1) / v;
+  // Zero takes the rule of integer division: the dividend.
+  else return v == 0 || v == 1 ? 1 : v == T(-1) && std::is_signed_v<T> ? v : 0;
+}
+
+template <class T, class E>
+T integer_power(const T& base, E exponent) {
+  using M = std::make_unsigned_t<E>;
+  if (exponent == 0) return base == T(0) ? T(0) : T(1);
+  if (exponent == 2) return product(base, base);
+  if (exponent > 0) return T(raise(work_t<T>(base), M(exponent)));
+  return T(reciprocal(raise(work_t<T>(base), M(-M(exponent)))));
+}
+
+template <class T>
+bool is_integral(T v) { return v >= T(-0x1p63) && v < T(0x1p63) && v == std::trunc(v); }
+template <class T>
+bool is_integral(const std::complex<T>& v) { return v.imag() == 0 && is_integral(v.real()); }
+
+template <class T, class E>
+auto real_power(const T& base, const E& exponent) {
+  using D = std::conditional_t<is_cplx<T>, T, E>;
+  if (is_integral(exponent)) return D(integer_power(base, number<int64_t>(exponent)));
+  // Only this pair takes the library's word for the logarithm of zero.
+  constexpr bool single = std::is_same_v<T, float> && is_cplx<E>;
+  if (!single && base == T(0)) return D(base);
+  if constexpr (is_cplx<D>) return std::exp(exponent * std::log(base));
+  else return D(std::exp(double(exponent) * std::log(double(base))));
+}
+
+struct c_pow {
+  static constexpr bool exact = false;
+  static constexpr s_rule rule(e_type l, e_type r) {
+    if (l > c_data::STRING || r > c_data::STRING) return refused;
+    if (l == c_data::STRING) l = c_data::FLOAT;
+    if (r == c_data::STRING) r = c_data::FLOAT;
+    if (is_integer(r)) return {l, l, rank(r) > 2 ? r : r & 1 ? c_data::LONG : c_data::ULONG};
+    const e_type res = promote(l, r);
+    return {res, operand_type(l, res), operand_type(r, res)};
+  }
+  template <class T, class E>
+  auto operator()(const T& base, const E& exponent) const {
+    if constexpr (std::is_integral_v<E>) return integer_power(base, exponent);
+    else return real_power(base, exponent);
+  }
+
+  // A whole array with one exponent. Zero as an integer exponent gives 1 here, for elements that are 0, too.
+  template <class T, class E, class D>
+  void array_scalar(const T* base, const E& exponent, D* result, int32_t n) const {
+    if constexpr (std::is_integral_v<E>) {
+      if (exponent == 0) std::fill_n(result, n, D(1));
+      else if (exponent == 2) for (int32_t i = 0; i < n; ++i) result[i] = product(base[i], base[i]);
+      else for (int32_t i = 0; i < n; ++i) result[i] = integer_power(base[i], exponent);
+    } else {
+      for (int32_t i = 0; i < n; ++i) result[i] = real_power(base[i], exponent);
+    }
+  }
+};
+
+const s_bin_op bin_pow{&bin_table<c_pow>, &pair_table<c_pow>};
+
+}  // namespace tq::alu
