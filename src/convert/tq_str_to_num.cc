@@ -1,6 +1,6 @@
 // Numbers from text: as conversions and free-format input read them, and by the items of a format.
 #include <algorithm>
-#include <cctype>
+#include <array>
 #include <cerrno>
 #include <charconv>
 #include <clocale>
@@ -20,20 +20,31 @@ double read_c_locale(const char* text, const char** end) {
   return v;
 }
 
-bool is_number_char(char c) { return isalnum(static_cast<unsigned char>(c)) || c == '.' || c == '+' || c == '-'; }
+const char* skip_blanks(const char* at) {
+  while (*at == ' ' || (*at >= '\t' && *at <= '\r')) ++at;
+  return at;
+}
+
+constexpr auto number_chars = [] {
+  std::array<bool, 256> in{};
+  for (const char* c = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.+-"; *c; ++c) in[size_t(*c)] = true;
+  return in;
+}();
+
+const char* number_end(const char* at) {
+  while (number_chars[static_cast<unsigned char>(*at)]) ++at;
+  return at;
+}
 
 // Reads what the system's reader accepts; nothing when *end is the text. Plain decimal numbers take a faster way with
 // the same result.
 double read_plain(const char* text, const char** end) {
-  const char* at = text;
-  while (isspace(static_cast<unsigned char>(*at))) ++at;
+  const char* at = skip_blanks(text);
   const char* first = *at == '+' ? at + 1 : at;
-  const char* last = first;
-  while (is_number_char(*last)) ++last;
   const char* digit = first + (*at == '-');
-  if (isdigit(static_cast<unsigned char>(*digit)) && digit[1] != 'x' && digit[1] != 'X') {
+  if (*digit >= '0' && *digit <= '9' && digit[1] != 'x' && digit[1] != 'X') {
     double v;
-    auto [stop, error] = std::from_chars(first, last, v);
+    auto [stop, error] = std::from_chars(first, number_end(first), v);
     if (error == std::errc()) {
       *end = stop;
       return v;
@@ -44,10 +55,8 @@ double read_plain(const char* text, const char** end) {
 
 // The same with "d" as the letter of the exponent.
 double read_with_d(const char* text, const char** end) {
-  const char* first = text;
-  while (isspace(static_cast<unsigned char>(*first))) ++first;
-  const char* last = first;
-  while (is_number_char(*last)) ++last;
+  const char* first = skip_blanks(text);
+  const char* last = number_end(first);
   const char* d = std::find_if(first, last, [](char c) { return c == 'd' || c == 'D'; });
   if (d == last) return read_plain(text, end);
   std::string copy(first, last);
@@ -62,11 +71,6 @@ e_errno outcome(const char* text, const char* end, int* used) {
   if (end == text) return err_invalid_conversion;
   if (used) *used = int(end - text);
   return err_last;
-}
-
-const char* skip_blanks(const char* at) {
-  while (isspace(static_cast<unsigned char>(*at))) ++at;
-  return at;
 }
 
 // A number, or a pair in parentheses whose comma may be missing.
