@@ -7,8 +7,8 @@
 
 namespace tq {
 
-void sf_string(const s_arg& a);
-void sf_ubyte(const s_arg& a);
+[[gnu::weak]] void sf_string(const s_arg& a);
+[[gnu::weak]] void sf_ubyte(const s_arg& a);
 
 static void print_heap_id(std::ostream& os, const char* what, uint32_t id) {
   if (id) os << what << "HeapVar" << id;
