@@ -1,5 +1,6 @@
 // The table of opcodes, and the objects that hold compiled code with the storage of its operands.
 #include "machine/tq_machine.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -23,6 +24,17 @@ void c_call::reset() {
   const int method = is_method;
   *this = c_call();
   is_method = method;
+}
+
+// The entry of a module's routine is known once the module has been loaded.
+t_builtin c_sys_call::get_func() {
+  if (entry) return entry;
+  if (module <= 0) throw c_error(err_not_implemented, name);
+  const int number = std::exchange(module, -1);
+  g_session->dlm_load(number);
+  module = -2;
+  if (!entry) throw c_error(err_internal, name);
+  return entry;
 }
 
 // ---- code objects ----
