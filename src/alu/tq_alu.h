@@ -1,9 +1,14 @@
 // The records that describe the operators to their drivers, and the chain of element steps that an operation on arrays
 // becomes. Everything here serves src/alu only; other folders call the members of c_machine.
 #pragma once
+#include <algorithm>
 #include <array>
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
+
+namespace tq {
+class c_machine;
+}
 
 namespace tq::alu {
 
@@ -47,6 +52,31 @@ extern const t_una_table una_neg, una_bit_not, una_log_not, una_abs, una_alog, u
 
 constexpr int default_limit = 100000;  // elements from which on threads are worth it
 
+// The drivers: any operands, with the record of functions that the operator needs, if any.
+void binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result, void* arg = nullptr,
+                int limit = default_limit);
+void unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* result, const void* arg = nullptr,
+           int limit = default_limit);
+
+// Follows what the cells stand for. A result that is an operand's cell stands for the same.
+void follow(c_machine* m, c_data*& left, c_data*& right, c_data*& result, int result_position);
+
+constexpr uint32_t header_bits(int flags, int type) { return uint32_t(flags) << 8 | type; }
+
+// Numbers of up to 32 bits, FLOAT or DOUBLE, in cells that are no arrays and stand for themselves; and a result cell
+// that owns nothing and carries no marks.
+inline bool is_plain(const c_data* left, const c_data* right, const c_data* result) {
+  constexpr uint32_t operand = header_bits(c_data::META | c_data::ALLOC, 0xf8);
+  constexpr uint32_t target = 0x0f000000u | header_bits(c_data::META | c_data::ALLOC, 0);
+  return (((left->header | right->header) & operand) | (result->header & target)) == 0;
+}
+
+// Two plain numbers take one test and one jump.
+inline void binary(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result) {
+  if (!is_plain(left, right, result)) return binary_any(m, op, left, right, result);
+  (*op.pairs)[left->type * 12 + right->type](left, right, result);
+}
+
 // Refuses a pair of types: an undefined operand is named, else both types are.
 [[noreturn]] void refuse(const c_data* left, const c_data* right);
 void store_scalar(c_data* result, e_type t, void* value);  // a STRING is moved
@@ -79,7 +109,10 @@ public:
   void binary(const s_bin_def& def, s_elems left, s_elems right, const s_elems& result, void* arg = nullptr);
   void unary(const s_una_def& def, s_elems operand, const s_elems& result, void* arg = nullptr);
   void run(int32_t nelem, int32_t limit);
-  void reset() { m_nsteps = m_nscalars = m_nseen = m_elem_bytes = 0; }
+  void reset() {
+    m_nsteps = m_nscalars = m_narrays = m_array_bytes = 0;
+    std::fill_n(m_block_bytes, n_blocks, 0);
+  }
 
 private:
   s_elems convert(const s_elems& from, e_type to, int block);
@@ -90,13 +123,16 @@ private:
   s_chunk m_steps[3 * max_ops];
   s_scalar m_scalars[2 * max_ops];
   int m_nsteps = 0, m_nscalars = 0;
-  const void* m_seen[3 * max_ops];  // arrays and buffers that count for the size of a block
-  int m_nseen = 0, m_elem_bytes = 0;
+  // What a block of elements takes in memory, over all arrays and buffers: the pool cuts the work by it.
+  static constexpr int n_blocks = 32;
+  int m_block_bytes[n_blocks];
+  const void* m_arrays[2 * max_ops + 1];
+  int m_narrays = 0, m_array_bytes = 0;
 };
 
-// The cell whose elements take the result of an operation on arrays of a shape: an operand that may be written over,
-// the result cell, or `fresh`. place() gives it type and shape; finish() moves it into the result cell.
-c_data* place(c_data* result, c_data* left, c_data* right, e_type t, const c_array_desc* shape, bool can_fail,
-              c_data* fresh);
+// The cell whose elements take the result of an operation on arrays, with type and shape in place: an operand that may
+// be written over, the result cell, or `fresh`. The caller moves it into the result cell when all is done.
+c_data* place(c_data* result, c_data* const* operands, int n_operands, e_type t, const c_array_desc* shape,
+              bool can_fail, c_data* fresh);
 
 }  // namespace tq::alu

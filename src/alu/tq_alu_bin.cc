@@ -1,4 +1,4 @@
-// The binary operators of the machine. Two plain numeric scalars take one test and one jump; all else is told apart here.
+// The binary operators of the machine, on whatever operands it has.
 #include "alu/tq_alu.h"
 #include "machine/tq_machine.h"
 
@@ -20,26 +20,15 @@ void alu::store_scalar(c_data* result, e_type t, void* value) {
   std::memcpy(&result->value, value, c_data::ms_types[t].size);
 }
 
-static constexpr uint32_t header_bits(int flags, int type) { return uint32_t(flags) << 8 | type; }
-
-// Numbers of up to 32 bits, FLOAT or DOUBLE, in a cell that is no array and stands for itself; and a result cell that
-// owns nothing and carries no marks.
-static bool is_plain(const c_data* left, const c_data* right, const c_data* result) {
-  constexpr uint32_t operand = header_bits(c_data::META | c_data::ALLOC, 0xf8);
-  constexpr uint32_t target = 0x0f000000u | header_bits(c_data::META | c_data::ALLOC, 0);
-  return (((left->header | right->header) & operand) | (result->header & target)) == 0;
-}
-
-// Follows what the cells stand for. A result that is an operand's cell stands for the same.
-static void resolve(c_machine* m, c_data*& left, c_data*& right, c_data*& result) {
+void alu::follow(c_machine* m, c_data*& left, c_data*& right, c_data*& result, int result_position) {
   c_data* const cells[] = {left, right};
-  if (result->flags & c_data::SEL) throw c_error(err_internal, 3);
+  if (result->flags & c_data::SEL) throw c_error(err_internal, result_position);
   if (left->is_meta()) left = m->un_meta(left, 1);
   if (right->is_meta()) right = right == cells[0] ? left : m->un_meta(right, 2);
   if (result == cells[0]) result = left;
   else if (result == cells[1]) result = right;
-  else if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, 3);
-  if (result->flags & c_data::SEL) throw c_error(err_internal, 3);
+  else if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, result_position);
+  if (result->flags & c_data::SEL) throw c_error(err_internal, result_position);
 }
 
 static void binary_array(const s_bin_def& def, c_data* left, c_data* right, c_data* result, void* arg, int limit) {
@@ -52,7 +41,8 @@ static void binary_array(const s_bin_def& def, c_data* left, c_data* right, c_da
   chain.reset();
   const s_elems l(left), r(right);
   c_data fresh;
-  c_data* target = place(result, left, right, def.res, shape, can_fail, &fresh);
+  c_data* const operands[] = {left, right};
+  c_data* target = place(result, operands, 2, def.res, shape, can_fail, &fresh);
   chain.binary(def, l, r, s_elems(target), arg);
   chain.run(n, limit);
 
@@ -97,9 +87,9 @@ static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left
   right->reset_if_tmp(result);
 }
 
-static void binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result,
-                       void* arg = nullptr, int limit = default_limit) {
-  resolve(m, left, right, result);
+void alu::binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result, void* arg,
+                     int limit) {
+  follow(m, left, right, result, 3);
   const s_bin_def& def = op.def(left->type, right->type);
   if (def.res == c_data::UNDEFINED) refuse(left, right);
   if (!left->is_scalar() || !right->is_scalar()) return binary_array(def, left, right, result, arg, limit);
@@ -111,10 +101,9 @@ static void binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* r
   (*op.pairs)[left->type * 12 + right->type](left, right, result);
 }
 
-#define X(name)                                                                                  \
-  void c_machine::bin_minor_##name(c_data* left, c_data* right, c_data* result) {                \
-    if (!is_plain(left, right, result)) return binary_any(this, bin_##name, left, right, result); \
-    (*bin_##name.pairs)[left->type * 12 + right->type](left, right, result);                      \
+#define X(name)                                                                   \
+  void c_machine::bin_minor_##name(c_data* left, c_data* right, c_data* result) { \
+    binary(this, bin_##name, left, right, result);                                \
   }
 TQ_BINARY_OPS(X)
 #undef X
@@ -122,5 +111,8 @@ TQ_BINARY_OPS(X)
 void c_machine::bin_minor_fun(const s_fun2& fun, c_data* left, c_data* right, c_data* result) {
   binary_any(this, fun.c4 ? bin_fun2 : bin_real_fun2, left, right, result, const_cast<s_fun2*>(&fun), fun.limit);
 }
+
+// The compiler has vectorised the kernels already. Others would give the same results, so there is nothing to switch.
+void c_machine::alu_vector(int on) {}
 
 }  // namespace tq

@@ -1,15 +1,19 @@
 // Chains of element steps, and where the result of an operation on arrays is stored.
 #include <algorithm>
+#include <numeric>
 #include "alu/tq_alu.h"
 #include "convert/tq_convert.h"
 
 namespace tq::alu {
 
 void c_chain::count_bytes(const s_elems& e) {
-  const void* id = e.block < 0 ? e.ptr : m_scalars[e.block].bytes;  // any address that tells buffers apart
-  if (!e.array || std::find(m_seen, m_seen + m_nseen, id) != m_seen + m_nseen) return;
-  m_seen[m_nseen++] = id;
-  m_elem_bytes += c_data::ms_types[e.type].size;
+  const int size = c_data::ms_types[e.type].size;
+  if (e.block >= 0) {
+    m_block_bytes[e.block] = std::max(m_block_bytes[e.block], size);
+  } else if (e.array && std::find(m_arrays, m_arrays + m_narrays, e.ptr) == m_arrays + m_narrays) {
+    m_arrays[m_narrays++] = e.ptr;
+    m_array_bytes += size;
+  }
 }
 
 void c_chain::add(t_kernel fun, const s_elems* const (&operands)[3], void* arg) {
@@ -25,8 +29,9 @@ void c_chain::add(t_kernel fun, const s_elems* const (&operands)[3], void* arg) 
   }
 }
 
+// Scalars are kept here, since their cells may change before the chain runs.
 s_elems c_chain::convert(const s_elems& from, e_type to, int block) {
-  if (from.type == to) return from;
+  if (from.type == to && (from.array || to > c_data::DCOMPLEX)) return from;
   s_elems result = s_elems::buffer(to, block);
   if (from.array) {
     add(cvt_kernel(from.type, to), {&from, &result, nullptr}, nullptr);
@@ -35,7 +40,8 @@ s_elems c_chain::convert(const s_elems& from, e_type to, int block) {
   result.array = false;
   result.block = -1;
   result.ptr = m_scalars[m_nscalars++].bytes;
-  c_data::cvt(from.type, 0, from.ptr, to, 0, result.ptr);
+  if (from.type == to) std::memcpy(result.ptr, from.ptr, c_data::ms_types[to].size);
+  else c_data::cvt(from.type, 0, from.ptr, to, 0, result.ptr);
   return result;
 }
 
@@ -60,7 +66,7 @@ void c_chain::run(int32_t nelem, int32_t limit) {
   s_chunk_chain chain;
   chain.nelem = nelem;
   chain.limit = limit;
-  chain.elem_bytes = m_elem_bytes;
+  chain.elem_bytes = std::accumulate(m_block_bytes, m_block_bytes + n_blocks, m_array_bytes);
   chain.nchunk = m_nsteps;
   chain.chunks = m_steps;
   run_threads(&chain);
@@ -69,19 +75,20 @@ void c_chain::run(int32_t nelem, int32_t limit) {
 // The elements of an operand serve for the result if they are as wide, and the operand goes away or is the result.
 static bool serves(const c_data* v, const c_data* result, e_type t, int32_t n) {
   const int size = c_data::ms_types[t].size;
-  return v && v->is_array() && (v == result || v->segment == c_data::seg_temp) &&
-         c_data::ms_types[v->type].size == size && v->fits(t, n, size);
+  return v->is_array() && (v == result || v->segment == c_data::seg_temp) && c_data::ms_types[v->type].size == size &&
+         v->fits(t, n, size);
 }
 
-c_data* place(c_data* result, c_data* left, c_data* right, e_type t, const c_array_desc* shape, bool can_fail,
-              c_data* fresh) {
+c_data* place(c_data* result, c_data* const* operands, int n_operands, e_type t, const c_array_desc* shape,
+              bool can_fail, c_data* fresh) {
   result->check_misc(t, shape);
-  if (!can_fail && t != c_data::STRING) {
-    const bool is_operand = result == left || result == right;
+  if (!can_fail) {
+    c_data* const* const end = operands + n_operands;
+    const bool is_operand = std::find(operands, end, result) != end;
     c_data* target = nullptr;
     if (is_operand && serves(result, result, t, shape->nelem)) target = result;
-    else if (serves(left, result, t, shape->nelem)) target = left;
-    else if (serves(right, result, t, shape->nelem)) target = right;
+    for (; !target && operands != end; ++operands)
+      if (serves(*operands, result, t, shape->nelem)) target = *operands;
     if (target) {
       if (target->desc != shape) *target->desc = *shape;
       target->desc->cc = 0;

@@ -13,24 +13,16 @@ static void unary_array(const s_una_def& def, c_data* operand, c_data* result, v
   const s_elems source(operand);
   c_data fresh;
   c_data* target =
-      place(result, operand, nullptr, def.res, operand->desc, arg || operand->type == c_data::STRING, &fresh);
+      place(result, &operand, 1, def.res, operand->desc, arg || operand->type == c_data::STRING, &fresh);
   chain.unary(def, source, s_elems(target), arg);
   chain.run(n, limit);
   if (target != result) result->free_and_move(target);
   operand->reset_if_tmp(result);
 }
 
-static void unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* result, const void* record = nullptr,
-                  int limit = default_limit) {
+void alu::unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* result, const void* record, int limit) {
   void* arg = const_cast<void*>(record);
-  if ((operand->flags | result->flags) & c_data::META) {
-    const c_data* const cell = operand;
-    if (result->flags & c_data::SEL) throw c_error(err_internal, 2);
-    if (operand->is_meta()) operand = m->un_meta(operand, 1);
-    if (result == cell) result = operand;
-    else if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, 2);
-    if (result->flags & c_data::SEL) throw c_error(err_internal, 2);
-  }
+  follow(m, operand, operand, result, 2);
   const s_una_def& def = op[operand->type];
   if (def.res == c_data::UNDEFINED) {
     operand->check_def(1);

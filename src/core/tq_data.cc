@@ -208,7 +208,7 @@ void c_data::un_to_scalar(e_type t, unsigned sid, const void* element) {
   if (t == STRING) {
     own_string() = *static_cast<const std::string*>(element);
   } else if (t == STRUCT) {
-    create_struct(sid);
+    create_scalar(STRUCT, sid);
     struct_assign(sid, element, value.mem.ptr);
   } else {
     create_scalar(t);

@@ -478,15 +478,22 @@ public:
   bool next(s_elem& e);
 
 private:
+  // An open array, or an open structure when it has no shape.
   struct c_level {
-    unsigned char* base;
-    int n, end, index, kind;
-    const c_array_desc* adesc;
-    int ndim, dim0, dim1;
+    char* base;
+    const c_array_desc* shape;
     c_data::e_type type;
     const c_struct_desc* sdesc;
     unsigned struct_id;
+    int end;  // elements, rows or fields
+    int index = 0;
+    bool begun = false;
   };
+  void open(const c_data& form, char* base);
+  void find_run(s_elem& e);
+  void array_run(c_level& level, s_elem& e);
+  void close_levels(s_elem& e);
+
   c_data* root;
   std::vector<c_level> levels;
   bool started = false;

@@ -16,6 +16,9 @@ int main(int argc, char** argv) {
   const fs::path installation = bin.parent_path();
   setenv("TQ_DIR", installation.c_str(), 0);
 
+  // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors back.
+  setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
+
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";
   if (!fs::exists(library, failed)) library = installation / "lib" / "libtq.so";
