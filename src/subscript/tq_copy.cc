@@ -202,7 +202,7 @@ void copy_elements(s_copy::e_mode mode, s_copy c) {
   s_chunk_chain chain;
   chain.nelem = axes.back().count;
   chain.limit = 1;
-  chain.elem_bytes = int32_t(std::min<int64_t>(count / chain.nelem * c.size * 2, 1 << 20));
+  if (chain.nelem < 1000) chain.piece_size = 1 + chain.nelem / (8 * pool_threads());  // few positions, each much work
   chain.chunks = &item;
   run_threads(&chain);
 }
