@@ -267,10 +267,11 @@ s_operand c_parser::variable() {
       return m_gen->named(name, op);
     }
     case tok_name: break;
-    default: unexpected();
+    default:
+      if (peek().code < tok_and || peek().code > tok_xor) unexpected();
   }
   const s_token t = take();
-  if (t.reserved) throw c_error(err_syntax, "reserved word: " + t.text);
+  if (t.reserved || t.code != tok_name) throw c_error(err_syntax, "reserved word: " + t.text);
   if (peek().code != '(' || !is_function(t.text)) return m_gen->variable(t.text);
   take();
   std::vector<s_argument> list;

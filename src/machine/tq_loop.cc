@@ -328,7 +328,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(pc->length);
     }
   } catch (...) {
-    top->pc = pc;
+    if (top) top->pc = pc;
     throw;
   }
 }

@@ -145,9 +145,12 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
   std::string file = lower(name);
   if (const size_t colons = file.find("::"); colons != std::string::npos) file.replace(colons, 2, "__");
   if (const std::string found = file_find(file, not_fatal, ""); !found.empty()) {
+    const bool is_running = machine->n_frames() > 0;
     const c_input_scope scope(compiler, found, c_compiler::routine_file);
     if (whole_file) compiler->compile();
     else compiler->compile_routine(kind, routine);
+    // New code for a routine that runs ends all that does. Its instructions must not go on either.
+    if (is_running && !machine->n_frames()) throw std::string("RETALL");
     if (has_code()) return;
   }
   if (mode == fatal) throw c_error(err_can_not_resolve, word + name);
