@@ -136,11 +136,19 @@ void c_machine::s_state::deref(c_data* pointer, c_data* result) {
   result->heap_id = id;
 }
 
-// Makes an operand stand for a value that is needed again; temporaries are copied since they are used up.
+// Makes an operand stand for a value that is needed again: `from` stays as it is, also where it is a reference.
 void c_machine::s_state::move(c_data* from, c_data* to) {
   if (from->flags & (c_data::SEL | c_data::ASSOC)) throw c_error(err_internal);
-  if (from->flags & (c_data::REF | c_data::PTR) || from->segment != c_data::seg_temp) machine->make_ref(to, from);
-  else to->clone(from);
+  if (from->flags & (c_data::REF | c_data::PTR)) {
+    to->free();
+    to->header = (to->header & 0xffff0000u) | (from->header & 0xffffu);
+    to->kind = from->kind;
+    to->desc = from->desc;
+  } else if (from->segment != c_data::seg_temp) {
+    machine->make_ref(to, from);
+  } else {
+    to->clone(from);
+  }
 }
 
 void c_machine::s_state::copy(c_data* from, c_data* to) {
