@@ -56,6 +56,8 @@ void c_access::store_element(c_data* base, unsigned char* element, const c_data*
     std::memcpy(element, value->data(), t.size);
     return;
   }
+  if (t.is_numstr && c_data::ms_types[base->type].is_numstr)
+    return c_data::cvt(value->type, 0, value->data(), base->type, 0, element);
   c_view target(base->type, base->kind, element, {1, 0, 0});
   target.store(value);
 }
