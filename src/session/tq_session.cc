@@ -22,8 +22,8 @@ c_session::~c_session() {
   reset();
   try {
     out->write();
-    out->close();
-    if (err != out) err->close();
+    out->refresh();
+    err->refresh();
   } catch (const c_error& error) {
     std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
   }
