@@ -27,7 +27,9 @@ void alu::follow(c_machine* m, c_data*& left, c_data*& right, c_data*& result, i
   if (is_same) right = left;
   else if (right->is_meta()) right = m->un_meta(right, 2);
   if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, result_position);
-  if (result->flags & c_data::SEL) throw c_error(err_internal, result_position);
+  if (!(result->flags & c_data::SEL)) return;
+  if (result->segment != c_data::seg_temp) throw c_error(err_internal, result_position);
+  result->reset();  // left over from a statement that failed
 }
 
 static void binary_array(const s_bin_def& def, c_data* left, c_data* right, c_data* result, void* arg, int limit) {

@@ -23,7 +23,7 @@ c_session::~c_session() {
   try {
     out->write();
     out->refresh();
-    if (err != out) err->refresh();
+    err->refresh();
   } catch (const c_error& error) {
     std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
   }

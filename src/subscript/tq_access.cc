@@ -56,6 +56,8 @@ void c_access::store_element(c_data* base, unsigned char* element, const c_data*
     std::memcpy(element, value->data(), t.size);
     return;
   }
+  if (t.is_numstr && c_data::ms_types[base->type].is_numstr)
+    return c_data::cvt(value->type, 0, value->data(), base->type, 0, element);
   c_view target(base->type, base->kind, element, {1, 0, 0});
   target.store(value);
 }
@@ -113,7 +115,8 @@ c_data* c_access::structure(c_data* v) {
 // of objects, whose class has let the running routine in.
 unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {
   uint64_t& cache = const_cast<arch::t_rcode*>(site)[is_object ? 5 : 4].cache;
-  const bool by_name = site->word0 == op_sel_tag_name || site->word0 == op_get_tag_name || site->word0 == op_set_tag_name;
+  const uint32_t op = site->word0;
+  const bool by_name = op == op_sel_tag_name || op == op_get_tag_name || op == op_set_tag_name;
   if (cache >> 32 == sid) return by_name ? uint32_t(cache) : index;
   unsigned found = 0;
   if (by_name && !c_data::ms_strucs->values[sid]->field_index.has(*site[3].name, &found))

@@ -6,12 +6,12 @@
 
 namespace tq {
 
-// Forms of a pending selection, the low bits of `kind`. The others have no use any more.
+// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts, a tag, or a list of accesses.
 enum e_selection : uint32_t { sel_index = 1, sel_index_2 = 2, sel_tag = 10, sel_general = 11, sel_form = 0x1f };
 
 s_data_ref selection_base(const c_data* sel);
 
-// Opcodes 69 to 71.
+// The instructions of structure constructors.
 void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_ops);
 
 class c_access {

@@ -1,5 +1,5 @@
 // Brackets: [a, b, ...] joins values into an array.
-#include <numeric>
+#include <algorithm>
 #include "subscript/tq_access.h"
 
 namespace tq {
@@ -65,7 +65,8 @@ void s_join::find_extents(int n, c_data** ops) {
 
 // Operand after operand, each in runs that lie a whole joined length apart.
 static void join(const s_join& j, int n, c_data** ops, c_data* result) {
-  const int64_t block = std::accumulate(j.extents.begin(), j.extents.begin() + j.dim, int64_t(j.size), std::multiplies<>());
+  int64_t block = j.size;
+  for (unsigned k = 0; k < j.dim; ++k) block *= j.extents[k];
   const int64_t stride = block * j.extents[j.dim];
   const int32_t rows = int32_t(int64_t(j.count) * j.size / stride);
   unsigned char* to = result->elems<unsigned char>();

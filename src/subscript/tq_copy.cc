@@ -163,7 +163,28 @@ static void copy_piece(s_chunk* chunk) {
   copy_all(job.mode, c);
 }
 
-// Where a list names an element twice, the later one stays: such stores go in order. Lists from WHERE ascend.
+// Where a list names an element twice, the later one stays. So each thread goes through the whole list and stores what
+// falls into its own part of the elements.
+template <class T>
+static void scatter_part(const s_copy& c, uint32_t first, uint32_t size) {
+  const s_axis& a = c.axes[0];
+  for (int32_t k = 0; k < a.count; ++k) {
+    const uint32_t i = uint32_t(std::max(0, std::min(a.list[k], a.limit)));
+    if (i - first < size) std::memcpy(c.base + size_t(i) * sizeof(T), c.dense + size_t(k) * sizeof(T), sizeof(T));
+  }
+}
+
+static void scatter_piece(s_chunk* chunk) {
+  const s_copy& c = *static_cast<const s_job*>(chunk->arg)->copy;
+  if (c.size == 4) scatter_part<uint32_t>(c, chunk->pos, chunk->count);
+  else scatter_part<uint64_t>(c, chunk->pos, chunk->count);
+}
+
+static bool can_scatter(const s_copy& c) {
+  return c.n_axes == 1 && c.axes[0].list && c.axes[0].step == c.size && (c.size == 4 || c.size == 8);
+}
+
+// Lists from WHERE ascend, and name nothing twice.
 static bool ascends(const s_axis& a) {
   if (!a.list) return a.step != 0;
   if (a.step == 0 || a.list[0] < 0 || a.list[a.count - 1] > a.limit) return false;
@@ -174,6 +195,18 @@ static bool ascends(const s_axis& a) {
     if (bad) return false;
   }
   return true;
+}
+
+static void run_pieces(t_kernel fun, const s_job* job, int32_t n, int32_t piece_size = 0) {
+  s_chunk item;
+  item.fun = fun;
+  item.arg = const_cast<s_job*>(job);
+  s_chunk_chain chain;
+  chain.nelem = n;
+  chain.limit = 1;
+  chain.piece_size = piece_size;
+  chain.chunks = &item;
+  run_threads(&chain);
 }
 
 void copy_elements(s_copy::e_mode mode, s_copy c) {
@@ -194,17 +227,15 @@ void copy_elements(s_copy::e_mode mode, s_copy c) {
   c.n_axes = int(axes.size());
 
   const bool plain = c.type != c_data::STRING && c.type != c_data::STRUCT;
-  if (!plain || count < parallel_from || (mode == s_copy::store && !ascends(axes.back()))) return copy_all(mode, c);
-  s_job job{mode, &c};
-  s_chunk item;
-  item.fun = copy_piece;
-  item.arg = &job;
-  s_chunk_chain chain;
-  chain.nelem = axes.back().count;
-  chain.limit = 1;
-  if (chain.nelem < 1000) chain.piece_size = 1 + chain.nelem / (8 * pool_threads());  // few positions, each much work
-  chain.chunks = &item;
-  run_threads(&chain);
+  if (!plain || count < parallel_from) return copy_all(mode, c);
+  const s_job job{mode, &c};
+  const int32_t last = axes.back().count, threads = pool_threads();
+  if (mode != s_copy::store || ascends(axes.back()))
+    run_pieces(copy_piece, &job, last, last < 1000 ? 1 + last / (8 * threads) : 0);  // few positions are much work each
+  else if (can_scatter(c) && threads > 3)
+    run_pieces(scatter_piece, &job, axes[0].limit + 1, 1 + axes[0].limit / threads);
+  else
+    copy_all(mode, c);
 }
 
 }  // namespace tq

@@ -89,7 +89,7 @@ void c_machine::rhs_sel(c_data* sel) {
   c_data value(c_data::seg_temp);
   c_data* base = access.base(selection_base(sel));
   if (is_element(sel)) {
-    if (base->flags & c_data::ASSOC) assoc_rhs(base, (sel->kind & sel_form) == sel_index ? sel->value.sub[0] : -1, &value);
+    if (base->flags & c_data::ASSOC) access.read(base, subscripts_of(sel), &value);
     else c_access::read_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), &value);
   } else if (sel->kind != sel_general) {
     c_data* data = access.structure(base);

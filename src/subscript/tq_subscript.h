@@ -69,7 +69,6 @@ public:
 
   bool is_single() const { return m_shape.empty(); }
   int64_t count() const;
-  void* first() const { return m_base; }
   const t_shape& shape() const { return m_shape; }
   const c_data* owner() const { return m_owner; }
 
