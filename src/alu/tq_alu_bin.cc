@@ -21,14 +21,15 @@ void alu::store_scalar(c_data* result, e_type t, void* value) {
 }
 
 void alu::follow(c_machine* m, c_data*& left, c_data*& right, c_data*& result, int result_position) {
-  c_data* const cells[] = {left, right};
-  if (result->flags & c_data::SEL) throw c_error(err_internal, result_position);
+  // An operand that is a temporary is free for the result once it has been followed.
+  const bool is_same = left == right;
   if (left->is_meta()) left = m->un_meta(left, 1);
-  if (right->is_meta()) right = right == cells[0] ? left : m->un_meta(right, 2);
-  if (result == cells[0]) result = left;
-  else if (result == cells[1]) result = right;
-  else if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, result_position);
-  if (result->flags & c_data::SEL) throw c_error(err_internal, result_position);
+  if (is_same) right = left;
+  else if (right->is_meta()) right = m->un_meta(right, 2);
+  if (result->flags & (c_data::PTR | c_data::REF)) result = m->un_ref_ptr(result, result_position);
+  if (!(result->flags & c_data::SEL)) return;
+  if (result->segment != c_data::seg_temp) throw c_error(err_internal, result_position);
+  result->reset();  // left over from a statement that failed
 }
 
 static void binary_array(const s_bin_def& def, c_data* left, c_data* right, c_data* result, void* arg, int limit) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
 
@@ -14,6 +15,17 @@ namespace tq {
 // The kernel that converts contiguous elements, for chains of work: ptr[0] is the source, ptr[1] the result, which
 // may not overlap. Null where the types have no conversion (only numbers and STRING have one).
 t_kernel cvt_kernel(c_data::e_type from, c_data::e_type to);
+
+// The type of elements that have this C++ type (numbers and STRING).
+template <class T>
+constexpr c_data::e_type type_of() {
+  constexpr auto find = []<size_t... I>(std::index_sequence<I...>) {
+    int found = c_data::UNDEFINED;
+    ((std::is_same_v<T, el_t<int(I)>> ? void(found = int(I)) : void()), ...);
+    return found;
+  };
+  return c_data::e_type(find(std::make_index_sequence<13>()));
+}
 
 // One item of a compiled format.
 struct s_fmt_code {

@@ -91,6 +91,7 @@ c_data& c_data::operator=(const c_data& src) {
 
 void c_data::clone(const c_data* src) {
   if (src == this) return;
+  if (src->flags & SEL) return clone_sel(src);
   if (src->type == STRUCT && !src->is_meta()) return clone_st(src);
   if (src->flags & ARRAY) {
     check_misc(src->type, src->desc);
@@ -147,6 +148,7 @@ void c_data::assign_any(c_data* src) {
 // ---- release ----
 
 void c_data::dealloc() {
+  if (flags & SEL) return free_sel();
   if (flags & (ARRAY | ASSOC)) {
     if (flags & ARRAY && value.mem.ptr) free_array_data();
     free_array_desc(desc);
@@ -206,7 +208,7 @@ void c_data::un_to_scalar(e_type t, unsigned sid, const void* element) {
   if (t == STRING) {
     own_string() = *static_cast<const std::string*>(element);
   } else if (t == STRUCT) {
-    create_struct(sid);
+    create_scalar(STRUCT, sid);
     struct_assign(sid, element, value.mem.ptr);
   } else {
     create_scalar(t);

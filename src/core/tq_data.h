@@ -124,7 +124,7 @@ public:
   union {
     c_array_desc* desc;     // arrays and file views
     c_data* target;         // reference of kind ref_cell
-    c_select_list* select;  // general selection
+    c_select_list* select;  // general selection, owned by the cell, which is marked ALLOC
     uint32_t heap_id;       // PTR, and reference of kind ref_heap
   };
   union alignas(16) u_value {
@@ -303,6 +303,7 @@ public:
   void set_sel_sub(int form, const s_data_ref& r, int i, int j);
   void set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag);
   void set_sel_gen(c_select_list* l);
+  void free_sel();  // what dealloc does for a general selection
 
   // ---- conversion of elements; structure ids count for STRUCT only ----
   static void cvt(e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst);
@@ -477,15 +478,22 @@ public:
   bool next(s_elem& e);
 
 private:
+  // An open array, or an open structure when it has no shape.
   struct c_level {
-    unsigned char* base;
-    int n, end, index, kind;
-    const c_array_desc* adesc;
-    int ndim, dim0, dim1;
+    char* base;
+    const c_array_desc* shape;
     c_data::e_type type;
     const c_struct_desc* sdesc;
     unsigned struct_id;
+    int end;  // elements, rows or fields
+    int index = 0;
+    bool begun = false;
   };
+  void open(const c_data& form, char* base);
+  void find_run(s_elem& e);
+  void array_run(c_level& level, s_elem& e);
+  void close_levels(s_elem& e);
+
   c_data* root;
   std::vector<c_level> levels;
   bool started = false;

@@ -187,6 +187,13 @@ static void spread(int n, const c_data* src, const c_data& proto, char* to) {
     c_data::cvt(src->type, src->kind, src->data(), proto.type, proto.kind, to + i * size);
 }
 
+// Texts may turn out not to be numbers, so they are converted before anything is stored.
+static const c_data* as_stored(const c_data* src, const c_data& proto, c_data& converted) {
+  if (src->type != c_data::STRING || proto.type == c_data::STRING) return src;
+  arg_copy(src->type, const_cast<c_data*>(src), proto.type, &converted);
+  return &converted;
+}
+
 // Stores a whole value into a field of one element.
 static void store_field(const c_struct_field& field, const c_data* src, char* element) {
   const c_data& proto = field.proto;
@@ -201,6 +208,8 @@ void c_data::set_field(unsigned i, const c_data* src) {
   src->check_def();
   if (!is_defined()) throw c_error(err_undefined, this);
   const c_struct_field& field = field_at(this, i);
+  c_data converted;
+  src = as_stored(src, field.proto, converted);
   char* element = static_cast<char*>(value.mem.ptr);
   if (is_scalar()) return store_field(field, src, element);
 
@@ -225,6 +234,8 @@ void c_data::set_field(unsigned i, const c_data* src, int n) {
   src->check_def();
   const c_struct_field& field = field_at(this, i);
   subchk_size(n, nelem());
+  c_data converted;
+  src = as_stored(src, field.proto, converted);
   store_field(field, src, elems<char>() + int64_t(n) * get_elem_gen());
 }
 
@@ -271,14 +282,17 @@ void c_data::struct_assign(const c_data* src, c_data* dst, int no_init, int) {
   if (src->kind == dst->kind) return struct_assign(src->kind, src->data(), dst->data());
   const c_struct_desc* from = struct_desc(src->kind);
   const c_struct_desc* to = struct_desc(dst->kind);
-  if (!no_init) reset_struct(to, dst->data());
+  c_data result;
+  result.create_struct(dst->kind);
+  if (no_init) struct_assign(dst->kind, dst->data(), result.data());
   for (size_t i = 0; i < from->fields.size(); ++i) {
     unsigned k;
     if (!to->field_index.has(from->field_names[i], &k)) continue;
     const c_struct_field &a = from->fields[i], &b = to->fields[k];
     cvt(std::min(a.proto.nelem(), b.proto.nelem()), a.proto.type, a.proto.kind, src->elems<char>() + a.offset,
-        b.proto.type, b.proto.kind, dst->elems<char>() + b.offset);
+        b.proto.type, b.proto.kind, result.elems<char>() + b.offset);
   }
+  struct_assign(dst->kind, result.data(), dst->data());
 }
 
 // ---- arguments of built-ins ----

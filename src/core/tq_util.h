@@ -19,6 +19,7 @@ public:
   static void free32(void* p);
   // Bytes in use, their highest number since the last call, and the blocks taken and released.
   static void get_info(int64_t& curr, int64_t& high, int64_t& allocs, int64_t& frees);
+  [[noreturn]] static void no_memory();  // the error for exhausted memory
 
   // Whether the name is an identifier; *reserved (may be null) tells that it is refused as a reserved word only.
   static bool is_validname(const std::string& name, int* reserved);
@@ -46,7 +47,7 @@ public:
 
 protected:
   c_auto_mem_base(void* inline_buffer, size_t n) : data(inline_buffer), capacity(n) {}
-  ~c_auto_mem_base() { free(); }
+  ~c_auto_mem_base() noexcept(false) { free(); }  // reports damage like any release
 
 private:
   void* m_block = nullptr;

@@ -10,6 +10,8 @@
 namespace tq {
 
 class c_format;
+class c_stream;
+struct s_fmt_code;
 
 class c_file_unit {
 public:
@@ -55,13 +57,17 @@ public:
 
   // raw bytes and values
   void writeu(const void* data, int64_t n);
-  int64_t read(void* data, int64_t n);
+  int64_t read(void* data, int64_t n);       // all of them, else error 9
+  int64_t read_some(void* data, int64_t n);  // fewer at the end of the data
   void write(int n, c_data** values);  // WRITEU
   void read(int n, c_data** values);   // READU
-  // formatted and free transfer of values; the line is ended by the caller
+  // formatted and free transfer of values; the line is ended by the caller, but for formatted output
   void write(int n, c_data** values, c_format* format);
   void read(int n, c_data** values, c_format* format);
-  void set_transfer_count(c_data* v);
+  void print(int n, c_data** values, c_format* format);  // as PRINT does: the line is ended
+  void drop_line();  // the next read begins with a new line
+  void set_transfer_count(c_data* v);  // for TRANSFER_COUNT; null is skipped
+  void truncate_file();  // at the current position
 
   int number = 129;
   int swap = 0;  // bytes of elements are reversed on unformatted transfers
@@ -72,10 +78,30 @@ public:
   std::string name;    // absolute path, or <STDOUT> and its kin
   std::string prompt;
 
-  static c_file_unit* ms_journal;
+  static c_file_unit* ms_journal;  // gets a copy of what the console shows, as comments
+  static void journal_line(const std::string& line);  // a typed line, if there is a journal
 
 private:
   struct s_stream;
+  struct s_hold;
+  void check_write() const;
+  void check_read() const;
+  void start(e_mode kind, std::unique_ptr<c_stream> stream);
+  void put(const char* text, size_t n, int wrap);
+  void put_raw(const char* text, size_t n);
+  void put_comment(const char* text, size_t n);
+  void echo(const char* text, size_t n);
+  void settle();
+  void put_value(const std::string& text, int wrap);
+  void write_run(const c_data_s11n::s_elem& run, bool is_first_value);
+  void write_free(int n, c_data** values);
+  void write_formatted(int n, c_data** values, c_format* format);
+  s_fmt_code* next_write_item(c_format* format, int mode, bool more);
+  s_fmt_code* next_read_item(c_format* format);
+  template <class T> void read_free(T& v);
+  template <class T> void read_field(T& v, c_format* format);
+  template <class F> void move_run(int size, int count, F&& f);
+
   std::unique_ptr<s_stream> m;
 };
 

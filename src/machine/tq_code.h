@@ -63,10 +63,11 @@ struct t_pcode {
 class c_exec;
 class c_module;
 
-// Profile counters of a source line.
+// Profile counters of a source line; times in nanoseconds, `self` without what the line has called.
 struct c_prof_data {
   uint64_t count = 0;
   uint64_t time = 0;
+  uint64_t self = 0;
 };
 
 // Head of everything that can be called or run.

@@ -35,6 +35,11 @@ struct t_rcode {
 }  // namespace arch
 static_assert(sizeof(arch::t_rcode) == 16);
 
+// The run code of a code object; as many units as its pcode has.
+struct c_exec::s_run {
+  std::vector<arch::t_rcode> code;
+};
+
 // One operation of a fused block.
 struct s_alu_op {
   int opcode;
@@ -100,6 +105,12 @@ public:
                      c_data* result);
   c_exec* current() const { return m_exec; }
   void set_breakpoints(c_exec* exec);
+
+  // ---- profiler: kinds are 's' built-in routines, 'm' compiled ones, 'l' lines ----
+  void set_debug(int kind, int on);
+  void reset_prof(int kind);
+  void print_prof(int kind, int sort, unsigned max_rows, int full_path);  // sorted by 'n'ame, 's'elf time or 't'ime
+  void ann_prof(const std::string& file);  // writes every known source with counts and times beside its lines
 
   // ---- errors ----
   void set_on_error(int mode);
@@ -189,9 +200,8 @@ public:
   int max_keys = 8;
 
 private:
-  friend struct s_machine_impl;
+  struct s_state;  // machine/tq_state.h
   c_exec* m_exec = nullptr;
-  struct s_state;
   s_state* m = nullptr;
 };
 

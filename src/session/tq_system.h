@@ -3,6 +3,8 @@
 #include <csignal>
 #include <atomic>
 #include <functional>
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
@@ -13,6 +15,7 @@ namespace tq {
 class c_compiler;
 class c_device;
 class c_drawable;
+class c_fields;
 class c_file_unit;
 class c_getopt;
 class c_input_command;
@@ -70,14 +73,19 @@ class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
   static std::atomic<int> intdiv;  // an integer was divided by zero
-  static void setup();
+  static void setup();              // Ctrl-C sets sigint
+  static void handle_child();       // ended children leave no zombies
   static void clear_math(int mask);
+
+  using t_handler = void (*)(int);
+  static t_handler set_sigfun(int signal, t_handler handler);  // returns the old one
 };
 
 // What start-up finds out of the machine.
 struct s_host_info {
   int ncpu = 1;
-  int cache_kb = 32;  // first level
+  int cache_kb = 8;  // first level
+  int cycle_counter = 1;
   int mmx = 1, sse = 1, sse2 = 1;
 };
 
@@ -104,6 +112,7 @@ class c_shared_lib;  // a loaded library
 class c_session {
 public:
   enum e_fatal { fatal = 0, not_fatal = 1 };
+  static constexpr int min_lun = -2, max_lun = 128;
 
   c_compiler* compiler = nullptr;
   c_machine* machine = nullptr;
@@ -137,6 +146,7 @@ public:
   static c_getopt* ms_options;
   static s_host_info ms_host_info;
   static std::string ms_tqdir;
+  static std::vector<std::string> ms_startup;  // batch files that run before everything else, also after a reset
 
   c_session();
   ~c_session();
@@ -144,6 +154,7 @@ public:
   void reset();
   [[noreturn]] static void exit(int status = 0);
   void commander(const std::vector<std::string>& batch_files);  // the main loop; runs the files first
+  void startup();  // runs the start-up files and registers the modules
   void emit_lineno();
   std::vector<std::string>& get_args();
 
@@ -162,9 +173,10 @@ public:
   // structures
   unsigned strucs_add(const std::string& name);
   unsigned get_struct(const std::string& name);  // found or created without fields
-  // Defines a structure from names and prototypes and registers it when complete. Returns its id.
+  // The structure with these tags, defined unless the name has a definition. Without a name it is an anonymous one.
+  // supers, when fields are inherited: for each field the id of the class whose first one it is, else 0.
   unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
-                         const std::vector<const c_data*>& protos);
+                         const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers = {});
 
   // routines
   unsigned add_sys_fun(const s_builtin* row);
@@ -192,11 +204,50 @@ public:
   void dlm_init();
   void dlm_register(const std::string& file);
   void dlm_load(int module);
+  void dlm_load(const std::string& name);  // every module of that name
 
   // breakpoints and heap roots
-  unsigned add_breakpoint(const c_breakpoint& b);
+  // One place has one breakpoint; its number is returned. A deferred one waits until the file is compiled again.
+  unsigned add_breakpoint(const c_breakpoint& b, int defer = 0);
   void del_breakpoint(unsigned i);
+  void del_breakpoint(const std::string& file, int line);
+  void enable_breakpoint(unsigned i, int enabled);
+  void enable_breakpoint(const std::string& file, int line, int enabled);
   void heap_roots(const std::function<void(const c_data&)>& visit);
+
+private:
+  void open_units();
+  void add_null_entries();
+  void define_size_structs();
+  void define_result_structs();
+  void add_search_paths();
+  void add_scalar_sysvars();
+  void add_sysvars();
+  void add_sysvar(const std::string& name, const c_fields& fields, const std::string& structure = std::string());
+  void add_builtins();
+  void fill_sys_call(c_sys_call* call, const s_builtin* row, int module);
+  unsigned add_sys(c_assoc_array<unsigned, c_prog*>& table, const s_builtin* row);
+  unsigned add_usr(c_assoc_array<unsigned, c_prog*>& table, const std::string& name, int kind);
+  void close_files();
+  bool add_module_routine(const s_builtin& row, int module);
+  void recode_callers(size_t replaced_before);
+  c_shared_lib* get_library(const std::string& name, const std::string& path);
+  void apply_breakpoint(const c_breakpoint& b);
+  void read_lines();
+  void run_line(const std::string& line);
+  void run_command(const std::string& line);
+  void run_batch(const std::vector<std::string>& files);
+  void run_shell(const std::string& text);
+  void compile_files(const std::vector<std::string>& files);
+  void forget_variables();
+  bool is_quiet();  // whether the search for routines prints nothing
+  void print_error(const std::string& message);
+
+  // Units -2 to 128. The table leads to them: with --output, unit -1 is unit -2.
+  std::unique_ptr<c_file_unit[]> m_units;
+  std::vector<c_file_unit*> m_unit_table;
+  std::vector<c_prog*> m_replaced;      // user routines without code whose names modules have taken
+  std::map<std::string, unsigned> m_sysvar_structures;  // the structures that system variables had at first
 };
 
 extern c_session* g_session;

@@ -1,0 +1,422 @@
+// Tokens and expressions.
+#include "compiler/tq_parser.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+// ---- tokens ----
+
+const s_token& c_parser::peek(int ahead) {
+  while (m_ahead.size() <= size_t(ahead)) m_ahead.push_back(m_scanner.next());
+  return m_ahead[ahead];
+}
+
+s_token c_parser::take() {
+  peek();
+  s_token t = std::move(m_ahead.front());
+  m_ahead.erase(m_ahead.begin());
+  return t;
+}
+
+bool c_parser::take_if(int code) {
+  if (peek().code != code) return false;
+  take();
+  return true;
+}
+
+void c_parser::expect(int code) {
+  if (!take_if(code)) unexpected();
+}
+
+std::string c_parser::expect_name() {
+  if (peek().code != tok_name) unexpected();
+  return take().text;
+}
+
+// The scanner may have gone on, but the error is here.
+void c_parser::unexpected() {
+  const s_token& t = peek();
+  m_inputs.top()->token_start = t.start;
+  m_inputs.top()->token_end = t.end;
+  throw s_syntax_error{"syntax error"};
+}
+
+// ---- operators, loosest first ----
+
+s_operand c_parser::expression() {
+  const c_depth depth(m_depth);
+  s_operand e = peek().code == '{' ? structure() : logical();
+  if (!take_if('?')) return e;
+  const unsigned otherwise = m_gen->new_label();
+  unsigned end;
+  m_gen->jump_if_false(e, otherwise);
+  s_operand first = expression();
+  expect(':');
+  const s_operand result = m_gen->begin_choice(first, otherwise, &end);
+  s_operand second = expression();
+  m_gen->end_choice(second, result, end);
+  return result;
+}
+
+s_operand c_parser::logical() {
+  s_operand left = bitwise();
+  while (peek().code == tok_log_and || peek().code == tok_log_or) {
+    const bool is_and = take().code == tok_log_and;
+    const unsigned label = m_gen->begin_logical(left, is_and);
+    s_operand right = bitwise();
+    left = m_gen->end_logical(right, is_and, label);
+  }
+  return left;
+}
+
+s_operand c_parser::bitwise() {
+  s_operand left = relation();
+  for (;;) {
+    int op;
+    switch (peek().code) {
+      case tok_and: op = op_and; break;
+      case tok_or: op = op_or; break;
+      case tok_xor: op = op_xor; break;
+      default: return left;
+    }
+    take();
+    m_gen->settle(left);
+    s_operand right = relation();
+    left = m_gen->binary(op, left, right);
+  }
+}
+
+s_operand c_parser::relation() {
+  s_operand left = sum();
+  for (;;) {
+    int op;
+    switch (peek().code) {
+      case tok_eq: op = op_eq; break;
+      case tok_ne: op = op_ne; break;
+      case tok_ge: op = op_ge; break;
+      case tok_gt: op = op_gt; break;
+      case tok_le: op = op_le; break;
+      case tok_lt: op = op_lt; break;
+      default: return left;
+    }
+    take();
+    m_gen->settle(left);
+    s_operand right = sum();
+    left = m_gen->binary(op, left, right);
+  }
+}
+
+// A sign or NOT stands only before the first term, and applies to all of it.
+s_operand c_parser::sum() {
+  s_operand left;
+  const int sign = peek().code;
+  if (sign == '-' || sign == '+' || sign == '~' || sign == tok_not) {
+    take();
+    left = product();
+    left.is_target = false;
+    if (sign != '+') left = m_gen->unary(sign == '-' ? op_neg : sign == '~' ? op_lnot : op_not, left);
+  } else {
+    left = product();
+  }
+  for (;;) {
+    int op;
+    switch (peek().code) {
+      case '+': op = op_add; break;
+      case '-': op = op_sub; break;
+      case '<': op = op_min; break;
+      case '>': op = op_max; break;
+      default: return left;
+    }
+    take();
+    m_gen->settle(left);
+    s_operand right = product();
+    left = m_gen->binary(op, left, right);
+  }
+}
+
+s_operand c_parser::product() {
+  s_operand left = power();
+  for (;;) {
+    int op;
+    switch (peek().code) {
+      case '*': op = op_mul; break;
+      case '/': op = op_div; break;
+      case tok_mod: op = op_mod; break;
+      case tok_matmul: op = op_matmul; break;
+      case tok_matmul2: op = op_matmul2; break;
+      default: return left;
+    }
+    take();
+    m_gen->settle(left);
+    s_operand right = power();
+    left = m_gen->binary(op, left, right);
+  }
+}
+
+s_operand c_parser::power() {
+  const int sign = peek().code;
+  s_operand left;
+  if (sign == tok_inc || sign == tok_dec) {
+    take();
+    left = operand();
+    left = m_gen->stepped(left, sign == tok_inc ? op_inc_pre : op_dec_pre);
+  } else {
+    left = operand();
+    if (peek().code == tok_inc || peek().code == tok_dec)
+      left = m_gen->stepped(left, take().code == tok_inc ? op_inc_post : op_dec_post);
+  }
+  while (take_if('^')) {
+    m_gen->settle(left);
+    s_operand right = operand();
+    left = m_gen->binary(op_pow, left, right);
+  }
+  return left;
+}
+
+// ---- operands ----
+
+s_operand c_parser::operand() {
+  switch (peek().code) {
+    case tok_number: case tok_string: return m_gen->constant(take());
+    case '[': return brackets();
+    case tok_last_index: {
+      take();
+      if (m_subscripted.empty()) throw c_error(err_range);
+      s_operand o;
+      s_subscripted& s = m_subscripted.back();
+      s.dimensions.push_back(m_gen->last_index(s.base, m_lists.back() + 1, o));
+      return o;
+    }
+  }
+  s_operand o = target_operand();
+  if (!take_if(tok_arrow)) return o;
+  std::vector<s_argument> list{{"", m_gen->value(o)}};
+  const std::string name = method_name();
+  expect('(');
+  if (peek().code != ')') arguments(list, false);
+  expect(')');
+  return m_gen->call_method(op_call_meth_fun, name, list);
+}
+
+std::string c_parser::method_name() {
+  const std::string name = expect_name();
+  if (!take_if(':')) return name;
+  expect(':');
+  return name + "::" + expect_name();
+}
+
+s_operand c_parser::brackets() {
+  expect('[');
+  m_lists.push_back(0);
+  std::vector<arch::t_pcode> elements;
+  do {
+    s_operand e = expression();
+    elements.push_back(m_gen->value(e));
+    ++m_lists.back();
+  } while (take_if(','));
+  m_lists.pop_back();
+  expect(']');
+  return m_gen->concat(elements);
+}
+
+// "*" follows the pointer that the whole selection behind it gives.
+s_operand c_parser::target_operand() {
+  if (!take_if('*')) return part();
+  const c_depth depth(m_depth);
+  s_operand pointer = target_operand();
+  return m_gen->deref(pointer);
+}
+
+// A variable with its tags and subscripts. Each name takes one list of subscripts.
+s_operand c_parser::part() {
+  s_operand o = variable();
+  bool may_subscript = true;
+  for (;;) {
+    const int next = peek().code;
+    if (next == '.') {
+      take();
+      if (take_if('(')) {
+        m_gen->settle(o);
+        s_operand index = expression();
+        expect(')');
+        o = m_gen->tag(o, index);
+      } else {
+        o = m_gen->tag(o, expect_name());
+      }
+      may_subscript = true;
+    } else if (may_subscript && (next == '(' || next == '[')) {
+      take();
+      m_gen->settle(o);
+      o = subscripted(o, next == '(' ? ')' : ']');
+      may_subscript = false;
+    } else {
+      return o;
+    }
+  }
+}
+
+s_operand c_parser::variable() {
+  switch (peek().code) {
+    case tok_sysname: return m_gen->sysvar(take().text);
+    case '(': return parenthesised();
+    case '`': {
+      take();
+      const int op = take_if(tok_matmul2) ? op_var_index : op_var_name;
+      s_operand name = expression();
+      expect('`');
+      return m_gen->named(name, op);
+    }
+    case tok_name: break;
+    default:
+      if (peek().code < tok_and || peek().code > tok_xor) unexpected();
+  }
+  const s_token t = take();
+  if (t.reserved || t.code != tok_name) throw c_error(err_syntax, "reserved word: " + t.text);
+  if (peek().code != '(' || !is_function(t.text)) return m_gen->variable(t.text);
+  take();
+  std::vector<s_argument> list;
+  if (peek().code != ')') arguments(list, true);
+  expect(')');
+  return m_gen->call_function(t.text, list);
+}
+
+// A name with parentheses: a function that is known, a variable that is known, or a function that has a file.
+bool c_parser::is_function(const std::string& name) {
+  if (m_gen->options & c_compiler::strictarr || m_session->functions.has(name)) return true;
+  uint64_t address;
+  return !m_gen->exec()->has_var(name, address) &&
+         !m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty();
+}
+
+s_operand c_parser::parenthesised() {
+  expect('(');
+  s_operand o = expression();
+  const int next = peek().code;
+  if (o.is_target && (next == '=' || next == tok_assign_op)) {
+    const s_token assign = take();
+    m_gen->settle(o);
+    s_operand value = expression();
+    o = m_gen->assigned(o, assign.code == '=' ? -1 : assign.opcode, value);
+  }
+  expect(')');
+  o.is_target = o.in_parens = true;
+  return o;
+}
+
+// ---- subscripts and arguments ----
+
+s_operand c_parser::subscripted(s_operand base, int end) {
+  m_lists.push_back(0);
+  m_subscripted.push_back({base.cell, {}});
+  std::vector<s_subscript> subscripts;
+  if (end == ')' && peek().code == ')') throw c_error(err_syntax, "subscript expected");
+  do {
+    subscripts.push_back(subscript());
+    ++m_lists.back();
+  } while (take_if(','));
+  expect(end);
+  // A single subscript counts through the whole array.
+  if (subscripts.size() == 1)
+    for (size_t at : m_subscripted.back().dimensions) m_gen->set_unit(at, 0);
+  m_subscripted.pop_back();
+  m_lists.pop_back();
+  return m_gen->subscript(base, subscripts);
+}
+
+static bool ends_subscript(int code) { return code == ',' || code == ']' || code == ')' || code == ':'; }
+
+s_subscript c_parser::subscript() {
+  const bool is_keyword = peek().code == '/' || (peek().code == tok_name && peek(1).code == '=');
+  if (is_keyword) throw c_error(err_syntax, "subscript expected");
+  s_subscript s{1, 0, {}};
+  const auto add = [&] {
+    s_operand o = expression();
+    s.operands[s.n++] = m_gen->value(o);
+  };
+  if (peek().code == '*' && ends_subscript(peek(1).code)) {
+    take();
+    s.kind = 0;
+    return s;
+  }
+  add();
+  if (!take_if(':')) return s;
+  const bool is_open = peek().code == '*' && ends_subscript(peek(1).code);
+  if (is_open) take();
+  else add();
+  s.kind = is_open ? 2 : 3;
+  if (!take_if(':')) return s;
+  add();
+  s.kind += 2;
+  return s;
+}
+
+// may_be_variable: what follows could have been subscripts, so that the error for them says what is missing.
+void c_parser::arguments(std::vector<s_argument>& list, bool may_be_variable) {
+  m_lists.push_back(int(list.size()));
+  do {
+    list.push_back(argument(may_be_variable));
+    ++m_lists.back();
+  } while (take_if(','));
+  m_lists.pop_back();
+}
+
+s_argument c_parser::argument(bool may_be_variable) {
+  if (take_if('/')) {
+    const std::string name = expect_name();
+    return {name, m_gen->truth()};
+  }
+  std::string key;
+  if (peek().code == tok_name && peek(1).code == '=') {
+    key = take().text;
+    take();
+  }
+  if (may_be_variable && peek().code == '*' && ends_subscript(peek(1).code)) throw c_error(err_syntax, "argument expected");
+  s_operand o = expression();
+  if (may_be_variable && key.empty() && peek().code == ':') throw c_error(err_syntax, "argument expected");
+  return {key, m_gen->value(o)};
+}
+
+// ---- structures ----
+
+s_operand c_parser::structure() {
+  expect('{');
+  m_lists.push_back(0);
+  std::vector<s_field> fields;
+  std::string name;
+  if (take_if('{')) {
+    // Values alone: the tags are their numbers.
+    do {
+      s_operand e = expression();
+      fields.push_back({s_field::named, std::to_string(m_lists.back()++), m_gen->value(e)});
+    } while (take_if(','));
+    expect('}');
+  } else {
+    const bool has_name = (peek().code == tok_name || peek().code == tok_sysname) && peek(1).code != ':';
+    if (has_name) name = peek().code == tok_sysname ? "!" + take().text : take().text;
+    if (!has_name || take_if(',')) {
+      do {
+        fields.push_back(field(has_name));
+        ++m_lists.back();
+      } while (take_if(','));
+    }
+  }
+  expect('}');
+  m_lists.pop_back();
+  return m_gen->structure(name, fields);
+}
+
+s_field c_parser::field(bool by_place) {
+  if (take_if(tok_inherits)) return {s_field::inherited, expect_name(), {}};
+  const int next = peek().code;
+  if ((next == tok_name || next == tok_sysname) && peek(1).code == ':') {
+    const std::string name = (next == tok_sysname ? "!" : "") + take().text;
+    take();
+    s_operand value = expression();
+    return {s_field::named, name, m_gen->value(value)};
+  }
+  if (!by_place) unexpected();
+  s_operand value = expression();
+  return {s_field::by_place, "", m_gen->value(value)};
+}
+
+}  // namespace tq

@@ -1,0 +1,109 @@
+// The parser: recognises the constructs of the language by recursive descent and has the generator write their code at
+// once. It reads no further than it must, since a statement may decide how the text behind it is to be read.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+#include "compiler/tq_generator.h"
+#include "compiler/tq_scanner.h"
+
+namespace tq {
+
+class c_parser {
+public:
+  c_parser(c_session* session, c_inputs& inputs) : m_session(session), m_inputs(inputs), m_scanner(inputs) {
+    m_scanner.start();
+  }
+
+  // A line of the main level.
+  void parse_line(c_exec* target, int* options);
+  // A routine file; with a name, only as far as that routine. False when a main program came before it.
+  bool parse_file(int kind, const std::string& name);
+
+  void begin_line();  // the scanner has got a new one
+  c_exec* target() const { return m_gen ? m_gen->exec() : nullptr; }  // of the code being written
+
+private:
+  // ---- tokens ----
+  const s_token& peek(int ahead = 0);
+  s_token take();
+  bool take_if(int code);
+  void expect(int code);
+  [[noreturn]] void unexpected();  // the next token
+  std::string expect_name();
+
+  // ---- units (tq_statements.cc) ----
+  void start_unit(c_exec* target, int options);
+  std::string routine(int kind);
+  void parameter();
+  void main_program();
+  void include(const std::string& text);
+  void forward_functions();
+  std::vector<std::string> names();
+
+  // ---- statements (tq_statements.cc) ----
+  void statements();
+  void statement_or_none();
+  bool statement();
+  void must_be_statement();
+  void block();
+  void if_statement();
+  void for_statement();
+  void while_statement();
+  void repeat_statement();
+  void case_statement();
+  void switch_statement();
+  void assignment_or_call();
+
+  // ---- expressions ----
+  s_operand expression();
+  s_operand logical();
+  s_operand bitwise();
+  s_operand relation();
+  s_operand sum();
+  s_operand product();
+  s_operand power();
+  s_operand operand();
+  s_operand brackets();
+  s_operand structure();
+  s_field field(bool by_place);
+  s_operand target_operand();
+  s_operand part();
+  s_operand variable();
+  s_operand parenthesised();
+  s_operand subscripted(s_operand base, int end);
+  s_subscript subscript();
+  void arguments(std::vector<s_argument>& list, bool may_be_variable);
+  s_argument argument(bool may_be_variable);
+  std::string method_name();
+  bool is_function(const std::string& name);
+
+  // Constructs within one another, so that no text can exhaust the stack.
+  class c_depth {
+  public:
+    explicit c_depth(int& depth) : m_depth(depth) {
+      if (m_depth == deepest) throw s_syntax_error{"memory exhausted"};
+      ++m_depth;
+    }
+    ~c_depth() { --m_depth; }
+
+  private:
+    static constexpr int deepest = 400;
+    int& m_depth;
+  };
+  struct s_subscripted {
+    arch::t_pcode base;
+    std::vector<size_t> dimensions;  // units that hold the dimension of a "###"
+  };
+
+  c_session* m_session;
+  c_inputs& m_inputs;
+  c_scanner m_scanner;
+  std::unique_ptr<c_generator> m_gen;
+  std::vector<s_token> m_ahead;
+  std::vector<int> m_lists;  // members so far of the lists that are open
+  std::vector<s_subscripted> m_subscripted;
+  int m_depth = 0;
+};
+
+}  // namespace tq

@@ -1,0 +1,376 @@
+// Statements, routines and whole units.
+#include "compiler/tq_parser.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+// ---- units ----
+
+void c_parser::start_unit(c_exec* target, int options) {
+  m_gen = std::make_unique<c_generator>(m_session, target, options);
+  begin_line();
+}
+
+void c_parser::begin_line() {
+  if (m_gen) m_gen->mark_line(m_inputs.top()->line_number);
+}
+
+void c_parser::parse_line(c_exec* target, int* options) {
+  start_unit(target, *options);
+  if (peek().code != tok_eof) {
+    statements();
+    expect(tok_unit_end);
+  }
+  m_gen->finish(m_inputs.top());
+  *options = m_gen->options;
+}
+
+// Routines, included files and declarations come first, main programs behind them.
+bool c_parser::parse_file(int kind, const std::string& name) {
+  for (;;) {
+    switch (peek().code) {
+      case tok_eof: return true;
+      case tok_pro: case tok_function: {
+        const int found = take().code == tok_pro ? arch::call_pro : arch::call_fun;
+        const std::string routine_name = routine(found);
+        if (found == kind && routine_name == name) return true;
+        break;
+      }
+      case tok_include: include(take().text); expect('\n'); break;
+      case tok_forward_function: forward_functions(); expect('\n'); break;
+      default:
+        if (kind) return false;
+        while (peek().code != tok_eof) main_program();
+        return true;
+    }
+  }
+}
+
+void c_parser::main_program() {
+  start_unit(m_session->main_module, c_compiler::alu);
+  while (peek().code != tok_end) {
+    statement_or_none();
+    expect('\n');
+  }
+  take();
+  expect('\n');
+  m_gen->finish(m_inputs.top());
+  m_gen.reset();
+}
+
+std::string c_parser::routine(int kind) {
+  // Attributes of the routine mean nothing to this system.
+  if (take_if('(')) {
+    do expect_name();
+    while (take_if(','));
+    expect(')');
+  }
+  const std::string name = method_name();
+  c_module* target = kind == arch::call_fun ? m_session->get_usr_fun(m_session->add_usr_fun(name))
+                                            : m_session->get_usr_pro(m_session->add_usr_pro(name));
+  start_unit(target, c_compiler::alu);
+  if (target->is_method) m_gen->add_parameter("SELF", "");
+  while (take_if(',')) parameter();
+  expect('\n');
+  m_gen->end_header();
+  while (peek().code != tok_end) {
+    statement_or_none();
+    expect('\n');
+  }
+  take();
+  expect('\n');
+  m_gen->finish(m_inputs.top());
+  m_gen.reset();
+  return name;
+}
+
+void c_parser::parameter() {
+  if (peek().reserved) throw c_error(err_syntax, "reserved word");
+  const std::string name = expect_name();
+  if (!take_if('=')) return m_gen->add_parameter(name, "");
+  m_gen->add_parameter(expect_name(), name);
+}
+
+// The file's lines take the place of this one.
+void c_parser::include(const std::string& text) {
+  constexpr size_t most_files = 100;
+  const std::string blanks = " \t\r\v";
+  const std::string name = text.substr(0, std::min(text.find_first_of(blanks), text.find(';')));
+  if (name.empty()) throw c_error(err_empty_string);
+  if (m_inputs.depth() > most_files) throw c_error(err_operation_failed, "too many included files");
+  std::string path = m_session->file_find(name, c_session::not_fatal, "");
+  if (path.empty()) path = m_session->file_find(lower(name), c_session::fatal, "");
+  m_inputs.push(path, c_input::file, c_compiler::routine_file);
+}
+
+std::vector<std::string> c_parser::names() {
+  std::vector<std::string> names{expect_name()};
+  while (take_if(',')) {
+    if (peek().reserved) throw c_error(err_syntax, "reserved word");
+    names.push_back(expect_name());
+  }
+  return names;
+}
+
+void c_parser::forward_functions() {
+  expect(tok_forward_function);
+  for (const std::string& name : names()) m_session->forward_fun(name);
+}
+
+// ---- sequences ----
+
+void c_parser::statements() {
+  do statement_or_none();
+  while (take_if('\n'));
+}
+
+void c_parser::statement_or_none() {
+  while (peek().code == tok_name && peek(1).code == ':') {
+    m_gen->place(m_gen->named_label(take().text));
+    take();
+  }
+  statement();
+}
+
+static bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
+
+// Any of the words that end a block will do.
+void c_parser::block() {
+  take();
+  do {
+    statement_or_none();
+    expect('\n');
+  } while (!is_end(peek().code));
+  take();
+}
+
+void c_parser::must_be_statement() {
+  if (!statement()) unexpected();
+}
+
+// False when no statement begins here.
+bool c_parser::statement() {
+  const c_depth depth(m_depth);
+  switch (peek().code) {
+    case tok_begin: block(); break;
+    case tok_if: if_statement(); break;
+    case tok_for: for_statement(); break;
+    case tok_while: while_statement(); break;
+    case tok_repeat: repeat_statement(); break;
+    case tok_case: case_statement(); break;
+    case tok_switch: switch_statement(); break;
+    case tok_goto:
+      take();
+      expect(',');
+      m_gen->go_to(expect_name());
+      break;
+    case tok_on_ioerror:
+      take();
+      expect(',');
+      m_gen->on_ioerror(expect_name());
+      break;
+    case tok_break: take(); m_gen->leave_block(); break;
+    case tok_continue: take(); m_gen->next_turn(); break;
+    case tok_common: take(); m_gen->common(names()); break;
+    case tok_compile_opt: take(); m_gen->compile_options(names()); break;
+    case tok_forward_function: forward_functions(); break;
+    case tok_include:
+      if (m_inputs.mode() == c_compiler::main_level) unexpected();
+      include(take().text);
+      break;
+    case tok_inc: case tok_dec: {
+      const int op = take().code == tok_inc ? op_inc : op_dec;
+      s_operand target = target_operand();
+      m_gen->step(target, op);
+      break;
+    }
+    case tok_name: case tok_sysname: case '(': case '*': case '`': assignment_or_call(); break;
+    default: return false;
+  }
+  m_gen->end_statement();
+  return true;
+}
+
+static bool continues_target(int code) {
+  switch (code) {
+    case '(': case '[': case '.': case '=': case tok_arrow: case tok_assign_op: case tok_inc: case tok_dec: return true;
+    default: return false;
+  }
+}
+
+void c_parser::assignment_or_call() {
+  std::vector<s_argument> list;
+  if (peek().code == tok_name && !continues_target(peek(1).code)) {
+    const std::string name = take().text;
+    if (take_if(',')) arguments(list, false);
+    return m_gen->call_procedure(name, list);
+  }
+  m_gen->begin_target();
+  s_operand target = target_operand();
+  m_gen->end_target();
+  switch (peek().code) {
+    case '=': case tok_assign_op: {
+      const s_token assign = take();
+      s_operand value = expression();
+      return m_gen->assign(target, assign.code == '=' ? -1 : assign.opcode, value);
+    }
+    case tok_inc: case tok_dec: return m_gen->step(target, take().code == tok_inc ? op_inc : op_dec);
+    case tok_arrow: {
+      take();
+      list.push_back({"", m_gen->value(target)});
+      const std::string name = method_name();
+      if (take_if(',')) arguments(list, false);
+      m_gen->call_method(op_call_meth_pro, name, list);
+      return;
+    }
+    default: unexpected();
+  }
+}
+
+// ---- control statements ----
+
+void c_parser::if_statement() {
+  take();
+  s_operand condition = expression();
+  expect(tok_then);
+  const unsigned otherwise = m_gen->new_label();
+  m_gen->jump_if_false(condition, otherwise);
+  const size_t jump = m_gen->last();
+  m_gen->end_statement();
+  must_be_statement();
+  if (!take_if(tok_else)) {
+    m_gen->join_if(jump);
+    m_gen->place(otherwise);
+    return;
+  }
+  const unsigned end = m_gen->new_label();
+  m_gen->jump(end);
+  m_gen->place(otherwise);
+  must_be_statement();
+  m_gen->place(end);
+}
+
+void c_parser::for_statement() {
+  take();
+  const std::string name = expect_name();
+  expect('=');
+  s_operand start = expression();
+  m_gen->settle(start);
+  expect(',');
+  s_operand limit = expression();
+  m_gen->settle(limit);
+  const bool has_step = take_if(',');
+  s_operand step;
+  if (has_step) step = expression();
+  expect(tok_do);
+  const c_generator::s_loop loop = m_gen->begin_for(name, start, limit, has_step ? &step : nullptr);
+  m_gen->end_statement();
+  must_be_statement();
+  m_gen->end_for(loop);
+}
+
+void c_parser::while_statement() {
+  take();
+  const unsigned top = m_gen->new_label(), end = m_gen->new_label();
+  m_gen->place(top);
+  s_operand condition = expression();
+  expect(tok_do);
+  m_gen->jump_if_false(condition, end);
+  m_gen->end_statement();
+  m_gen->begin_block(end, top);
+  must_be_statement();
+  m_gen->end_block();
+  m_gen->jump(top);
+  m_gen->place(end);
+}
+
+void c_parser::repeat_statement() {
+  take();
+  const unsigned top = m_gen->new_label(), next = m_gen->new_label(), end = m_gen->new_label();
+  m_gen->place(top);
+  m_gen->begin_block(end, next);
+  must_be_statement();
+  m_gen->end_block();
+  expect(tok_until);
+  m_gen->place(next);
+  s_operand condition = expression();
+  m_gen->jump_if_false(condition, top);
+  m_gen->place(end);
+}
+
+static bool ends_cases(int code, int word) { return code == word || code == tok_end; }
+
+void c_parser::case_statement() {
+  take();
+  s_operand selector = expression();
+  expect(tok_of);
+  const arch::t_pcode cell = m_gen->begin_case(selector);
+  m_gen->end_statement();
+  expect('\n');
+  const unsigned end = m_gen->new_label();
+  m_gen->begin_block(end, c_generator::no_label);
+  bool has_else = false;
+  do {
+    const unsigned next = m_gen->new_label();
+    s_operand value = expression();
+    expect(':');
+    m_gen->case_test(cell, value, next);
+    statement_or_none();
+    m_gen->jump(end);
+    m_gen->place(next);
+    expect('\n');
+    has_else = take_if(tok_else);
+  } while (!has_else && !ends_cases(peek().code, tok_endcase));
+  if (has_else) {
+    expect(':');
+    statement_or_none();
+    expect('\n');
+    if (!ends_cases(peek().code, tok_endcase)) unexpected();
+  } else {
+    m_gen->no_match();
+  }
+  take();
+  m_gen->place(end);
+  m_gen->end_block();
+  m_gen->end_case(cell);
+}
+
+// Each branch runs on into the next one, past its test.
+void c_parser::switch_statement() {
+  take();
+  s_operand selector = expression();
+  expect(tok_of);
+  const arch::t_pcode cell = m_gen->begin_case(selector);
+  m_gen->end_statement();
+  expect('\n');
+  const unsigned end = m_gen->new_label();
+  m_gen->begin_block(end, c_generator::no_label);
+  unsigned body = m_gen->new_label();
+  bool has_else = false;
+  do {
+    const unsigned next = m_gen->new_label();
+    s_operand value = expression();
+    expect(':');
+    m_gen->case_test(cell, value, next);
+    m_gen->place(body);
+    statement_or_none();
+    body = m_gen->new_label();
+    m_gen->jump(body);
+    m_gen->place(next);
+    expect('\n');
+    has_else = take_if(tok_else);
+  } while (!has_else && !ends_cases(peek().code, tok_endswitch));
+  m_gen->place(body);
+  if (has_else) {
+    expect(':');
+    statement_or_none();
+    expect('\n');
+    if (!ends_cases(peek().code, tok_endswitch)) unexpected();
+  }
+  take();
+  m_gen->place(end);
+  m_gen->end_block();
+  m_gen->end_case(cell);
+}
+
+}  // namespace tq

@@ -1,0 +1,43 @@
+// Time.
+#include "core/tq_clock.h"
+#include <sys/time.h>
+#include <cerrno>
+#include <ctime>
+#include "core/tq_error.h"
+
+namespace tq {
+
+int64_t c_clock::ticks() {
+  timespec t;
+  clock_gettime(CLOCK_MONOTONIC, &t);
+  return int64_t(t.tv_sec) * 1000000000 + t.tv_nsec;
+}
+
+std::string c_clock::date() {
+  time_t now = time(nullptr);
+  char text[64];
+  std::string date = ctime_r(&now, text);
+  date.pop_back();  // the line end
+  return date;
+}
+
+double c_clock::wall() {
+  timeval t;
+  gettimeofday(&t, nullptr);
+  return double(t.tv_sec) + double(t.tv_usec) * 1e-6;
+}
+
+int c_clock::sleep(unsigned seconds, unsigned nanoseconds) {
+  timespec t{time_t(seconds), long(nanoseconds)};
+  while (nanosleep(&t, &t))
+    if (errno != EINTR) throw c_error(err_internal);
+  return 0;
+}
+
+int c_clock::sleep(double seconds) {
+  if (!(seconds > 0)) throw c_error(err_internal);
+  unsigned whole = seconds < 4294967295.0 ? unsigned(seconds) : 4294967295u;
+  return sleep(whole, seconds < 4294967295.0 ? unsigned((seconds - whole) * 1e9) : 0);
+}
+
+}  // namespace tq

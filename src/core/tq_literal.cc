@@ -1,0 +1,114 @@
+// Numbers and strings of a program's text as values: the type of a literal, constants, and scalars read from any text.
+// Also the arrays of indices.
+#include <cstdlib>
+#include <string_view>
+#include "convert/tq_convert.h"
+#include "core/tq_data.h"
+#include "core/tq_thread.h"
+
+namespace tq {
+
+// The largest literals of each integer type. In base 8 and 16 a literal is a bit pattern, so signed types take as many
+// digits there as unsigned ones.
+struct s_limits {
+  std::string_view octal, decimal, hexadecimal;
+};
+
+static const s_limits& limits(c_data::e_type t) {
+  static constexpr s_limits table[] = {
+      {"377", "255", "ff"},
+      {"377", "127", "ff"},
+      {"177777", "65535", "ffff"},
+      {"177777", "32767", "ffff"},
+      {"37777777777", "4294967295", "ffffffff"},
+      {"37777777777", "2147483647", "ffffffff"},
+      {"1777777777777777777777", "18446744073709551615", "ffffffffffffffff"},
+      {"1777777777777777777777", "9223372036854775807", "ffffffffffffffff"},
+  };
+  return table[t < c_data::FLOAT ? t : t - c_data::ULONG64 + 6];
+}
+
+// Digits come without leading zeros and in lower case. Other bases have no limits.
+static bool too_big(std::string_view digits, int base, c_data::e_type t) {
+  if (base != 8 && base != 10 && base != 16) return false;
+  const s_limits& limit = limits(t);
+  std::string_view max = base == 8 ? limit.octal : base == 10 ? limit.decimal : limit.hexadecimal;
+  return digits.size() != max.size() ? digits.size() > max.size() : digits > max;
+}
+
+c_data::e_type c_data::int_type(const char* digits, int len, int base, int is_signed, int start) {
+  static constexpr e_type candidates[2][3] = {{UINT, ULONG, ULONG64}, {INT, LONG, LONG64}};
+  for (int i = start; i < 3; ++i) {
+    const e_type t = candidates[is_signed != 0][i];
+    if (!too_big({digits, size_t(len)}, base, t)) return t;
+  }
+  throw c_error(err_number_too_big, std::string(digits, len));
+}
+
+// Reads an integer; false when the text has no digits. Types of up to 32 bits keep the low bits of a 32-bit number.
+template <class T>
+static bool read_int(const char* text, int base, T& v) {
+  char* end;
+  if constexpr (sizeof(T) == 8) v = std::is_signed_v<T> ? strtoll(text, &end, base) : strtoull(text, &end, base);
+  else v = std::is_signed_v<T> ? c_cvt_util::read_i4(text, &end, base) : c_cvt_util::read_u4(text, &end, base);
+  return end != text;
+}
+
+void c_data::add_const(e_type t, const char* text, int len, int base) {
+  if (t == STRING) {
+    set_sg(std::string(text, len));
+    return;
+  }
+  if (!ms_types[t].is_real) throw c_error(err_invalid_type);
+  create_scalar(t);
+  value.word[0] = value.word[1] = 0;
+  if (t == FLOAT || t == DOUBLE) {
+    eval(t, text, 0);
+    return;
+  }
+  if (too_big({text, size_t(len)}, base, t)) throw c_error(err_number_too_big, std::string(text, len));
+  // A literal has no sign, so that every type can be read as its unsigned twin.
+  uint64_t v = 0;
+  if (len && !read_int(text, base, v)) throw c_error(err_invalid_conversion);
+  if (ms_types[t].size < 8) v = std::min<uint64_t>(v, UINT32_MAX);
+  std::memcpy(&value, &v, ms_types[t].size);
+}
+
+e_errno c_data::eval(e_type t, const char* text, int base) {
+  if (t == STRING) {
+    set_sg(text);
+    return err_last;
+  }
+  if (!ms_types[t].is_numeric) return err_invalid_type;
+  create_scalar(t);
+  value.word[0] = value.word[1] = 0;
+  return with_type(t, [&](auto element) {
+    using T = decltype(element);
+    T& v = *elems<T>();
+    if constexpr (std::is_integral_v<T>) return read_int(text, base, v) ? err_last : err_invalid_conversion;
+    else if constexpr (std::is_same_v<T, std::string>) return err_invalid_type;
+    else return c_cvt_util::str_to_num(text, v);
+  });
+}
+
+// ---- index arrays ----
+
+template <class T>
+static void indgen_kernel(s_chunk* c) {
+  T* p = reinterpret_cast<T*>(c->ptr[0]);
+  for (int32_t k = 0; k < c->count; ++k) {
+    const int32_t i = c->pos + k;
+    if constexpr (std::is_same_v<T, std::string>) num_to_str(&i, p[k], nullptr);
+    else if constexpr (std::is_arithmetic_v<T>) p[k] = T(i);
+    else p[k] = T(typename T::value_type(i));
+  }
+}
+
+void c_data::indgen() {
+  with_type(type, [&](auto element) {
+    using T = decltype(element);
+    run_kernel(indgen_kernel<T>, nelem(), data(), sizeof(T));
+  });
+}
+
+}  // namespace tq

@@ -1,0 +1,180 @@
+// The operating system's services for files, directories, the environment and shared libraries.
+#include "core/tq_osdep.h"
+#include <dirent.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <vector>
+#include "core/tq_error.h"
+
+namespace tq {
+
+std::string c_osdep::getenv(const std::string& name) {
+  const char* value = ::getenv(name.c_str());
+  return value ? value : "";
+}
+
+// The environment keeps the text itself, so it is never released.
+int c_osdep::putenv(const std::string& setting) { return ::putenv(strdup(setting.c_str())); }
+
+std::string c_osdep::get_home() { return getenv("HOME"); }
+
+std::string c_osdep::getcwd() {
+  std::vector<char> buffer(1024);
+  while (!::getcwd(buffer.data(), buffer.size())) {
+    if (errno != ERANGE) throw c_error(err_directory_operation);
+    buffer.resize(buffer.size() * 2);
+  }
+  return buffer.data();
+}
+
+void c_osdep::chdir(const std::string& dir) {
+  if (::chdir(dir.c_str())) throw c_error(err_directory_operation);
+}
+
+std::string c_osdep::get_abs_dir(const std::string& dir) {
+  if (!dir.empty() && dir[0] == '/') return dir;
+  std::string here = getcwd();
+  if (dir.empty()) return here;
+  chdir(dir);
+  std::string there;
+  try {
+    there = getcwd();
+  } catch (...) {
+    chdir(here);
+    throw;
+  }
+  chdir(here);
+  return there;
+}
+
+std::string c_osdep::get_abs_path(const std::string& path) {
+  std::string p = path;
+  while (p.size() > 1 && p.back() == '/') p.pop_back();
+  size_t slash = p.rfind('/');
+  std::string dir = slash == std::string::npos ? get_abs_dir(".") : slash ? get_abs_dir(p.substr(0, slash)) : "/";
+  if (dir.empty() || dir.back() != '/') dir += '/';
+  return dir + (slash == std::string::npos ? p : p.substr(slash + 1));
+}
+
+std::string c_osdep::basename(const std::string& path, std::string* ext) {
+  if (ext) ext->clear();
+  size_t last = path.find_last_not_of('/');
+  if (last == std::string::npos) return path.empty() ? "" : "/";
+  size_t slash = path.rfind('/', last);
+  size_t begin = slash == std::string::npos ? 0 : slash + 1;
+  std::string name = path.substr(begin, last + 1 - begin);
+  if (size_t dot = name.rfind('.'); ext && dot != std::string::npos) {
+    *ext = name.substr(dot);
+    name.resize(dot);
+  }
+  return name;
+}
+
+void c_osdep::truncate(const std::string& file, int64_t length) {
+  int fd = open(file.c_str(), O_RDWR | O_APPEND | O_CLOEXEC);
+  if (fd < 0) throw c_error(err_internal, file);
+  int failed = ftruncate(fd, length);
+  if (close(fd) || failed) throw c_error(err_internal, file);
+}
+
+void c_osdep::unlink(const std::string& file) {
+  if (::unlink(file.c_str())) throw c_error(err_can_not_delete, file);
+}
+
+std::string c_osdep::readlink(const std::string& path) {
+  std::string target(1024, '\0');
+  for (;;) {
+    ssize_t n = ::readlink(path.c_str(), target.data(), target.size());
+    if (n < 0) return std::string();
+    if (size_t(n) < target.size()) {
+      target.resize(size_t(n));
+      return target;
+    }
+    target.resize(target.size() * 2);  // it may have been cut off
+  }
+}
+
+void c_osdep::chmod(const std::string& file, unsigned mode) {
+  if (::chmod(file.c_str(), mode)) throw c_error(err_file_operation);
+}
+
+std::string c_osdep::get_exec_name() {
+  std::string name = readlink("/proc/self/exe");
+  if (!name.empty()) return name;
+  std::ifstream maps("/proc/self/maps");
+  std::getline(maps, name);
+  size_t slash = name.find('/');
+  return slash == std::string::npos ? std::string() : name.substr(slash);
+}
+
+int c_osdep::getpid() { return ::getpid(); }
+
+s_file_info::s_file_info(const std::string& path) {
+  if (path.empty()) throw c_error(err_empty_string);
+  struct stat64 s;
+  if (lstat64(path.c_str(), &s)) return;
+  exists = 1;
+  // The three bits for the first of owner, group and others that the user is.
+  unsigned access = getuid() == s.st_uid ? s.st_mode >> 6 : getgid() == s.st_gid ? s.st_mode >> 3 : s.st_mode;
+  read = (access & 4) != 0;
+  write = (access & 2) != 0;
+  execute = (access & 1) != 0;
+  regular = S_ISREG(s.st_mode);
+  directory = S_ISDIR(s.st_mode);
+  block_special = S_ISBLK(s.st_mode);
+  character_special = S_ISCHR(s.st_mode);
+  named_pipe = S_ISFIFO(s.st_mode);
+  socket = S_ISSOCK(s.st_mode);
+  symlink = S_ISLNK(s.st_mode);
+  setgid = (s.st_mode & S_ISGID) != 0;
+  setuid = (s.st_mode & S_ISUID) != 0;
+  sticky_bit = (s.st_mode & S_ISVTX) != 0;
+  mode = s.st_mode & 0777;
+  atime = s.st_atime;
+  ctime = s.st_ctime;
+  mtime = s.st_mtime;
+  size = s.st_size;
+  if (!symlink) return;
+  dangling_symlink = stat64(path.c_str(), &s) != 0;
+  directory = !dangling_symlink && S_ISDIR(s.st_mode);
+}
+
+c_dir::c_dir(const std::string& name, e_check check) {
+  if (name.empty()) throw c_error(err_empty_string);
+  if (check == checked && !s_file_info(name).directory) throw c_error(err_not_a_directory, name);
+  m_handle = opendir(name.c_str());
+  if (check == checked && !m_handle) throw c_error(err_directory_operation, name);
+}
+
+c_dir::~c_dir() {
+  if (m_handle) closedir(static_cast<DIR*>(m_handle));
+}
+
+std::string c_dir::next() {
+  const dirent64* entry = m_handle ? readdir64(static_cast<DIR*>(m_handle)) : nullptr;
+  return entry ? entry->d_name : "";
+}
+
+c_shared_lib::c_shared_lib(const std::string& name, const std::string& path) : name(name), path(path) {
+  m_handle = dlopen(path.c_str(), RTLD_NOW);
+  if (!m_handle) throw c_error(err_shared_library, dlerror());
+}
+
+c_shared_lib::~c_shared_lib() {
+  if (m_handle) dlclose(m_handle);
+}
+
+void* c_shared_lib::get_symbol(const std::string& symbol) {
+  if (!m_handle) throw c_error(err_shared_library, "shared library not opened");
+  void* address = dlsym(m_handle, symbol.c_str());
+  if (!address) throw c_error(err_shared_library, dlerror());
+  return address;
+}
+
+}  // namespace tq

@@ -1,0 +1,107 @@
+// Services for names, lines and paths, and prime factors.
+#include "core/tq_util.h"
+#include <cctype>
+#include "compiler/tq_compile.h"
+#include "core/tq_osdep.h"
+
+namespace tq {
+
+bool c_util::is_validname(const std::string& name, int* reserved) {
+  if (reserved) *reserved = 0;
+  auto letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
+  if (name.empty() || !letter(name[0])) return false;
+  for (char c : name)
+    if (!letter(c) && !(c >= '0' && c <= '9') && c != '$') return false;
+  if (!is_reserved(name)) return true;
+  if (reserved) *reserved = 1;
+  return false;
+}
+
+void c_util::str_lower(std::string& s) {
+  for (char& c : s) c = char(tolower(static_cast<unsigned char>(c)));
+}
+
+void c_util::str_upper(std::string& s) {
+  for (char& c : s) c = char(toupper(static_cast<unsigned char>(c)));
+}
+
+void split_line(const std::string& line, std::vector<std::string>& fields, const char* delimiters) {
+  fields.clear();
+  size_t end = 0;
+  for (size_t at; (at = line.find_first_not_of(delimiters, end)) != std::string::npos;) {
+    end = std::min(line.find_first_of(delimiters, at), line.size());
+    fields.push_back(line.substr(at, end - at));
+  }
+}
+
+std::string file_which(const std::string& path_list, const std::string& name, int try_bare) {
+  auto serves = [](const std::string& path) {
+    s_file_info info(path);
+    return info.read && !info.directory;
+  };
+  if (try_bare && serves(name)) return name;
+  std::vector<std::string> dirs;
+  split_line(path_list, dirs, ":");
+  for (const std::string& dir : dirs)
+    if (std::string path = dir + "/" + name; serves(path)) return path;
+  return std::string();
+}
+
+int keyword_match(const std::string& word, const std::vector<std::string>& names) {
+  int found = -1;
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (names[i].compare(0, word.size(), word) != 0) continue;
+    if (names[i].size() == word.size()) return int(i);
+    found = found == -1 ? int(i) : -2;
+  }
+  return found;
+}
+
+std::vector<int> c_number_theory::ms_primes;
+
+void c_number_theory::create_primes() {
+  if (!ms_primes.empty()) return;
+  constexpr int limit = 65536;
+  std::vector<char> composite(limit + 1);
+  for (int p = 2; p <= limit; ++p) {
+    if (composite[size_t(p)]) continue;
+    ms_primes.push_back(p);
+    for (int k = 2 * p; k <= limit; k += p) composite[size_t(k)] = 1;
+  }
+}
+
+// A prime factor beyond the table is not reported.
+int c_number_theory::factors(int n, std::vector<int>& out) {
+  create_primes();
+  out.clear();
+  if (n < 2) return 0;
+  for (int p : ms_primes) {
+    if (p > n) break;
+    int exponent = 0;
+    for (; n % p == 0; n /= p) ++exponent;
+    if (exponent) out.insert(out.end(), {p, exponent});
+  }
+  return int(out.size() / 2);
+}
+
+int c_number_theory::nfactors(int n) {
+  std::vector<int> found;
+  return factors(n, found);
+}
+
+int c_number_theory::max_factor(int n) {
+  std::vector<int> found;
+  return factors(n, found) ? found[found.size() - 2] : 1;
+}
+
+int c_number_theory::is_prime(int n) {
+  create_primes();
+  if (n < 2) return 0;
+  for (int p : ms_primes) {
+    if (int64_t(p) * p > n) break;
+    if (n % p == 0) return 0;
+  }
+  return 1;
+}
+
+}  // namespace tq

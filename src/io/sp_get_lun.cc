@@ -1,0 +1,8 @@
+// GET_LUN, variable: the number of a free unit, which is not reserved.
+#include "io/tq_unit_args.h"
+
+namespace tq {
+
+void sp_get_lun(const s_arg& a) { a.args[0]->set_i4(a.session->get_lun()); }
+
+}  // namespace tq

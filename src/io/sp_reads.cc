@@ -1,0 +1,22 @@
+// READS, text, variables: from a string, or from strings as lines.
+#include "io/tq_unit_args.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_reads, "format");
+
+void sp_reads(const s_arg& a) {
+  const c_data* source = a.args[0];
+  source->check_def(s_arg::pos(0));
+  source->check_sg(s_arg::pos(0));
+  if (a.count < 2) throw c_error(err_too_few_args);
+  const auto* lines = source->elems<std::string>();
+  std::string text = lines[0];
+  for (int i = 1; i < source->nelem(); ++i) text += "\n" + lines[i];
+  c_file_unit unit;
+  unit.open(&text, c_file_unit::string_read);
+  c_read_targets targets(a, 1);
+  read_values(&unit, targets, a.key(0));
+}
+
+}  // namespace tq

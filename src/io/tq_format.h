@@ -1,0 +1,29 @@
+// Compiled format strings such as (I5, 2(F8.3, 1X), A), and the walk over their items that steers formatted input and
+// output. Interpreter thread only.
+#pragma once
+#include <string>
+#include <vector>
+#include "convert/tq_convert.h"
+
+namespace tq {
+
+class c_format {
+public:
+  enum e_revert { revert = 0, no_revert = 1 };  // at the end: start over, or stop
+
+  explicit c_format(const std::string& text);  // error 62 with the reason
+  void start();  // before each transfer
+  // The next item that is no parenthesis, or null. Starting over goes back to the last group, or to the first item.
+  s_fmt_code* next(e_revert mode);
+  static bool is_data(const s_fmt_code& item) { return item.code <= s_fmt_code::fmt_a; }
+
+  bool reverted = false;  // the last call of next() started over
+  bool has_data = false;
+  bool has_dollar = false;
+
+private:
+  std::vector<s_fmt_code> m_items;
+  int m_at = -1;
+};
+
+}  // namespace tq

@@ -1,0 +1,139 @@
+// The command line. A terminal gets an editor with history; anything else that is connected to the standard input is
+// read line by line, without a prompt.
+#include <histedit.h>
+#include <termios.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <clocale>
+#include <cstring>
+
+#include "core/tq_osdep.h"
+#include "io/tq_io.h"
+#include "io/tq_stream.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+int c_input_command::ms_hist = 1;
+
+struct c_input_command::s_editor {
+  EditLine* editor = nullptr;
+  History* history = nullptr;
+  HistEvent event;
+  std::string prompt;
+  std::string history_file;
+
+  s_editor();
+  ~s_editor();
+  void keep(const char* line) {
+    if (ms_hist) ::history(history, &event, H_ENTER, line);
+  }
+  // A line typed at the prompt; false at the end of the input.
+  bool read_line(std::string& line);
+};
+
+static const char* editor_prompt(EditLine* editor) {
+  const std::string* prompt = nullptr;
+  el_get(editor, EL_CLIENTDATA, &prompt);
+  return prompt->c_str();
+}
+
+c_input_command::s_editor::s_editor() {
+  setlocale(LC_CTYPE, "");  // the editor asks it for the width of characters
+  editor = el_init("TQ", stdin, stdout, stderr);
+  if (!editor) throw c_error(err_never_happens, "EditLine editline");
+  history = history_init();
+  if (!history) throw c_error(err_never_happens, "EditLine history");
+  el_set(editor, EL_CLIENTDATA, &prompt);
+  el_set(editor, EL_PROMPT, editor_prompt);
+  el_set(editor, EL_EDITOR, "emacs");
+  ::history(history, &event, H_SETSIZE, 1000);
+  el_set(editor, EL_HIST, ::history, history);
+  const std::string home = c_osdep::get_home();
+  if (ms_hist && !home.empty()) {
+    history_file = home + "/.tq_history";
+    ::history(history, &event, H_LOAD, history_file.c_str());
+  }
+  el_source(editor, nullptr);
+}
+
+c_input_command::s_editor::~s_editor() {
+  if (!history_file.empty()) ::history(history, &event, H_SAVE, history_file.c_str());
+  history_end(history);
+  el_end(editor);
+}
+
+bool c_input_command::s_editor::read_line(std::string& line) {
+  int n;
+  const char* text;
+  do text = el_gets(editor, &n);
+  while (!text && n < 0 && errno == EINTR && !c_signal::sigint);
+  if (!text || n <= 0) return false;
+  keep(text);
+  line = text;
+  if (line.back() == '\n') line.pop_back();
+  return true;
+}
+
+c_input_command::c_input_command() {
+  if (isatty(STDIN_FILENO)) m.reset(new s_editor);
+}
+
+c_input_command::~c_input_command() = default;
+
+// Whether the first word is JOURNAL: its commands are not part of a journal.
+static bool is_journal_command(const std::string& line) {
+  const size_t at = line.find_first_not_of(" \t\r\f\v");
+  if (at == std::string::npos || upper(line.substr(at, 7)) != "JOURNAL") return false;
+  const char next = at + 7 < line.size() ? line[at + 7] : 0;
+  return !isalnum(static_cast<unsigned char>(next)) && next != '_' && next != '$';
+}
+
+int c_input_command::read_line(int mode, const std::string& data_prompt) {
+  const bool takes_all = continued || verbatim;
+  if (mode == 1) c_signal::sigint = 0;  // pressed while nothing ran
+  do {
+    if (m) {
+      m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : g_session->get_sysvar_string("PROMPT");
+      token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
+    } else {
+      token_start = token_end = 0;
+    }
+    const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
+    // Ctrl-C drops what was typed, or ends the program that asked for it.
+    if (!found && c_signal::sigint) {
+      c_signal::sigint = 0;
+      line.clear();
+      if (mode == 2) throw c_error(err_control_c);
+      continue;
+    }
+    if (!found) {
+      line.clear();
+      return 0;
+    }
+    line_complete = 0;
+  } while (!takes_all && empty());
+  if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);
+  return 1;
+}
+
+// The terminal hands over single keys only while one is waited for.
+int c_input_command::get_kbrd(int) {
+  unsigned char key;
+  if (!m) return c_stream::standard_input().read(&key, 1) == 1 ? key : -1;
+  termios before;
+  tcgetattr(STDIN_FILENO, &before);
+  termios single = before;
+  single.c_lflag &= ~(ICANON | ECHO);
+  single.c_cc[VMIN] = 1;
+  single.c_cc[VTIME] = 0;
+  tcsetattr(STDIN_FILENO, TCSANOW, &single);
+  ssize_t n;
+  do n = ::read(STDIN_FILENO, &key, 1);
+  while (n < 0 && errno == EINTR && !c_signal::sigint);
+  tcsetattr(STDIN_FILENO, TCSANOW, &before);
+  return n == 1 ? key : -1;
+}
+
+}  // namespace tq

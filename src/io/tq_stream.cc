@@ -1,0 +1,300 @@
+// Buffered bytes: the common buffer, and the files, compressed files, channels and texts behind it.
+#include "io/tq_stream.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "session/tq_system.h"
+
+namespace tq {
+
+namespace {
+
+constexpr size_t buffer_size = 65536;
+
+// Whether a signal cut a transfer short. Ctrl-C ends the wait for a channel that gives or takes nothing.
+bool try_again() { return errno == EINTR && !c_signal::sigint; }
+
+class c_file_stream : public c_stream {
+public:
+  c_file_stream(int fd, bool is_ours) : c_stream(buffer_size), m_fd(fd), m_is_ours(is_ours) {
+    m_seekable = is_ours && lseek(fd, 0, SEEK_CUR) >= 0;
+  }
+  ~c_file_stream() override {
+    if (m_is_ours && m_fd >= 0) ::close(m_fd);
+  }
+  bool close() override {
+    const bool flushed = flush();
+    if (!m_is_ours) return flushed;
+    return ::close(std::exchange(m_fd, -1)) == 0 && flushed;
+  }
+  bool seek(int64_t position) override { return m_seekable && c_stream::seek(position); }
+  int64_t size() override {
+    struct stat info;
+    if (!m_seekable || fstat(m_fd, &info) != 0) return 0;
+    return is_writing() ? std::max<int64_t>(info.st_size, position()) : info.st_size;
+  }
+  bool truncate() override { return m_seekable && seek(position()) && ftruncate(m_fd, position()) == 0; }
+
+protected:
+  int64_t get(char* data, size_t n, int64_t place) override {
+    ssize_t got;
+    do got = m_seekable ? pread(m_fd, data, n, place) : ::read(m_fd, data, n);
+    while (got < 0 && try_again());
+    return got;
+  }
+  int64_t put(const char* data, size_t n, int64_t place) override {
+    ssize_t done;
+    do done = m_seekable ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
+    while (done < 0 && try_again());
+    return done;
+  }
+
+private:
+  int m_fd;
+  bool m_is_ours;
+  bool m_seekable;
+};
+
+// Positions count uncompressed bytes.
+class c_gzip_stream : public c_stream {
+public:
+  c_gzip_stream(gzFile file, bool for_writing) : c_stream(buffer_size), m_file(file), m_for_writing(for_writing) {}
+  ~c_gzip_stream() override {
+    if (m_file) gzclose(m_file);
+  }
+  // What has been buffered leaves the compressor too.
+  bool flush() override {
+    return c_stream::flush() && (!m_for_writing || gzflush(m_file, Z_FULL_FLUSH) == Z_OK);
+  }
+  bool close() override {
+    const bool flushed = c_stream::flush();
+    const int status = gzclose(m_file);
+    m_file = nullptr;
+    return flushed && (!m_for_writing || status == Z_OK);
+  }
+  // Stops at the end of the data. There is no way back but from the start.
+  bool seek(int64_t target) override {
+    if (target < position() && (gzrewind(m_file) != 0 || !c_stream::seek(0))) return false;
+    char skipped[4096];
+    while (position() < target) {
+      const size_t n = std::min<int64_t>(sizeof skipped, target - position());
+      if (read(skipped, n) < n) return !failed();
+    }
+    return true;
+  }
+  int64_t size() override { return 0; }
+
+protected:
+  int64_t get(char* data, size_t n, int64_t) override {
+    const int got = gzread(m_file, data, unsigned(n));
+    // A file that breaks off is damaged, not at its end.
+    int status = Z_OK;
+    if (got == 0) gzerror(m_file, &status);
+    return status == Z_BUF_ERROR ? -1 : got;
+  }
+  int64_t put(const char* data, size_t n, int64_t) override {
+    const int done = gzwrite(m_file, data, unsigned(std::min<size_t>(n, 1u << 30)));
+    return done > 0 ? done : -1;
+  }
+
+private:
+  gzFile m_file;
+  bool m_for_writing;
+};
+
+class c_text_stream : public c_stream {
+public:
+  explicit c_text_stream(std::string text) : c_stream(4096), m_text(std::move(text)) {}
+  bool seek(int64_t position) override { return position <= size() && c_stream::seek(position); }
+  int64_t size() override { return is_writing() ? std::max<int64_t>(m_text.size(), position()) : m_text.size(); }
+
+protected:
+  int64_t get(char* data, size_t n, int64_t place) override {
+    if (place >= int64_t(m_text.size())) return 0;
+    return m_text.copy(data, n, place);
+  }
+  int64_t put(const char* data, size_t n, int64_t place) override {
+    m_text.replace(place, n, data, n);
+    return n;
+  }
+
+private:
+  std::string m_text;
+};
+
+}  // namespace
+
+std::unique_ptr<c_stream> c_stream::open_file(const std::string& path, e_access access, bool truncate) {
+  int flags = O_CLOEXEC | O_NOCTTY;
+  flags |= access == for_reading ? O_RDONLY : access == for_writing ? O_WRONLY | O_CREAT : O_RDWR | O_CREAT;
+  if (truncate) flags |= O_TRUNC;
+  const int fd = ::open(path.c_str(), flags, 0666);
+  if (fd < 0) return nullptr;
+  auto stream = std::make_unique<c_file_stream>(fd, true);
+  struct stat info;
+  if (fstat(fd, &info) != 0 || S_ISDIR(info.st_mode)) return nullptr;
+  return stream;
+}
+
+std::unique_ptr<c_stream> c_stream::open_gzip(const std::string& path, e_access access) {
+  const gzFile file = gzopen(path.c_str(), access == for_reading ? "rbe" : "wbe");
+  if (!file) return nullptr;
+  gzbuffer(file, 2 * buffer_size);
+  return std::make_unique<c_gzip_stream>(file, access == for_writing);
+}
+
+std::unique_ptr<c_stream> c_stream::open_text(std::string text) {
+  return std::make_unique<c_text_stream>(std::move(text));
+}
+
+std::unique_ptr<c_stream> c_stream::open_channel(int fd) { return std::make_unique<c_file_stream>(fd, false); }
+
+c_stream& c_stream::standard_input() {
+  static c_file_stream input(STDIN_FILENO, false);
+  return input;
+}
+
+// ---- reading ----
+
+int64_t c_stream::take(char* data, size_t n, int64_t place) {
+  const int64_t got = get(data, n, place);
+  m_ran_out = got == 0;
+  m_failed = got < 0;
+  return std::max<int64_t>(got, 0);
+}
+
+// Gets the next bytes once all in the buffer are used.
+bool c_stream::fill() {
+  if (m_writing && !flush()) {
+    m_failed = true;
+    return false;
+  }
+  if (!m_buffer) m_buffer.reset(new char[m_capacity]);
+  m_writing = false;
+  m_begin += m_at;
+  m_at = m_end = 0;
+  m_end = take(m_buffer.get(), std::min(m_fill, m_capacity), m_begin);
+  m_fill = std::min(m_capacity, 2 * m_fill);
+  return m_end > 0;
+}
+
+size_t c_stream::read(void* data, size_t n) {
+  char* to = static_cast<char*>(data);
+  size_t done = 0;
+  m_ran_out = m_failed = false;
+  while (done < n) {
+    if (m_writing || m_at == m_end) {
+      // Large amounts go straight to their place.
+      if (!m_writing && n - done >= m_capacity) {
+        m_begin += m_at;
+        m_at = m_end = 0;
+        const size_t got = take(to + done, n - done, m_begin);
+        if (!got) break;
+        m_begin += got;
+        done += got;
+        continue;
+      }
+      if (!fill()) break;
+    }
+    const size_t part = std::min(n - done, m_end - m_at);
+    memcpy(to + done, m_buffer.get() + m_at, part);
+    m_at += part;
+    done += part;
+  }
+  return done;
+}
+
+bool c_stream::read_line(std::string& line) {
+  line.clear();
+  m_ran_out = m_failed = false;
+  bool found = false;
+  for (;;) {
+    if ((m_writing || m_at == m_end) && !fill()) return found;
+    found = true;
+    const char* from = m_buffer.get() + m_at;
+    const char* end = static_cast<const char*>(memchr(from, '\n', m_end - m_at));
+    const size_t part = end ? end - from : m_end - m_at;
+    line.append(from, part);
+    m_at += part;
+    if (end) {
+      ++m_at;
+      return true;
+    }
+  }
+}
+
+bool c_stream::at_end() {
+  const bool ran_out = m_ran_out;
+  const bool more = (!m_writing && m_at < m_end) || fill();
+  m_ran_out = ran_out;
+  return !more;
+}
+
+// ---- writing ----
+
+bool c_stream::flush() {
+  if (!m_writing) return true;
+  size_t done = 0;
+  bool good = true;
+  while (done < m_at && good) {
+    const int64_t part = put(m_buffer.get() + done, m_at - done, m_begin);
+    good = part > 0;
+    if (!good) break;
+    done += part;
+    m_begin += part;
+  }
+  if (done) memmove(m_buffer.get(), m_buffer.get() + done, m_at - done);
+  m_at -= done;
+  return good;
+}
+
+// What was read ahead is dropped; the next byte goes to the current position.
+void c_stream::start_writing() {
+  if (m_writing) return;
+  if (!m_buffer) m_buffer.reset(new char[m_capacity]);
+  m_begin += m_at;
+  m_at = m_end = 0;
+  m_writing = true;
+  m_ran_out = false;
+}
+
+size_t c_stream::write_slow(const char* data, size_t n) {
+  start_writing();
+  if (n <= m_capacity - m_at) return write(data, n);
+  if (!flush()) return 0;
+  size_t done = 0;
+  while (n - done >= m_capacity) {
+    const int64_t part = put(data + done, n - done, m_begin);
+    if (part <= 0) return done;
+    done += part;
+    m_begin += part;
+  }
+  return done + write(data + done, n - done);
+}
+
+bool c_stream::seek(int64_t position) {
+  if (!c_stream::flush()) return false;
+  m_writing = m_ran_out = m_failed = false;
+  m_begin = position;
+  m_at = m_end = 0;
+  m_fill = first_fill;
+  return true;
+}
+
+std::string c_stream::contents() {
+  const int64_t back = position();
+  seek(0);
+  std::string text(size(), '\0');
+  read(text.data(), text.size());
+  seek(back);
+  return text;
+}
+
+}  // namespace tq

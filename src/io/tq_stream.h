@@ -1,0 +1,77 @@
+// Buffered bytes of files, compressed files, the standard channels and texts. File units and line sources build on it.
+// One position serves reading and writing, and the end of the data is no lasting state: what is appended later can be
+// read. Nothing here throws for a failed transfer; the caller knows what the failure means.
+#pragma once
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string>
+
+namespace tq {
+
+class c_stream {
+public:
+  enum e_access { for_reading, for_writing, for_both };
+
+  // Null when the file cannot be opened. Writing creates the file; truncate empties it.
+  static std::unique_ptr<c_stream> open_file(const std::string& path, e_access access, bool truncate);
+  static std::unique_ptr<c_stream> open_gzip(const std::string& path, e_access access);  // no for_both
+  static std::unique_ptr<c_stream> open_text(std::string text);
+  // A channel of the process, which stays open and whose position is shared with other programs.
+  static std::unique_ptr<c_stream> open_channel(int fd);
+  static c_stream& standard_input();  // shared by all who read it, since it is read ahead
+
+  virtual ~c_stream() = default;  // buffered output is lost unless close() was called
+  c_stream(const c_stream&) = delete;
+
+  // Bytes moved: fewer than n at the end of the data or after a failure, which failed() tells.
+  size_t read(void* data, size_t n);
+  size_t write(const void* data, size_t n) {
+    if (!m_writing || n > m_capacity - m_at) return write_slow(static_cast<const char*>(data), n);
+    memcpy(m_buffer.get() + m_at, data, n);
+    m_at += n;
+    return n;
+  }
+  bool write(const std::string& text) { return write(text.data(), text.size()) == text.size(); }
+  // A line without its end; false when nothing was left.
+  bool read_line(std::string& line);
+
+  // Output that could not be written stays in the buffer, so that a later flush can succeed.
+  virtual bool flush();
+  virtual bool close() { return flush(); }
+
+  int64_t position() const { return m_begin + int64_t(m_at); }
+  virtual bool seek(int64_t position);
+  virtual int64_t size() = 0;
+  virtual bool truncate() { return false; }  // cuts a file at the position
+  std::string contents();
+  bool at_end();                        // looks for more
+  bool ran_out() const { return m_ran_out; }  // the last read found the end
+  bool failed() const { return m_failed; }    // the last read failed for another reason than the end
+
+protected:
+  explicit c_stream(size_t capacity) : m_capacity(capacity) {}
+  // Moves bytes from or to this place of the data. -1 for a failure.
+  virtual int64_t get(char* data, size_t n, int64_t place) = 0;
+  virtual int64_t put(const char* data, size_t n, int64_t place) = 0;
+  bool is_writing() const { return m_writing; }
+
+private:
+  static constexpr size_t first_fill = 4096;
+  bool fill();
+  int64_t take(char* data, size_t n, int64_t place);
+  size_t write_slow(const char* data, size_t n);
+  void start_writing();
+
+  std::unique_ptr<char[]> m_buffer;
+  size_t m_capacity;
+  size_t m_fill = first_fill;  // read ahead: grows while the data is read in sequence
+  int64_t m_begin = 0;         // place of the buffer's first byte
+  size_t m_at = 0;             // in the buffer
+  size_t m_end = 0;            // bytes in the buffer while reading
+  bool m_writing = false;      // the buffer holds m_at bytes that are still to be written
+  bool m_ran_out = false;
+  bool m_failed = false;
+};
+
+}  // namespace tq

@@ -1,0 +1,366 @@
+// File units: opening, closing, positions, and text by lines, with the journal's copy of what the console shows.
+#include "io/tq_unit.h"
+
+#include <unistd.h>
+
+#include <climits>
+
+#include "core/tq_osdep.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+c_file_unit* c_file_unit::ms_journal = nullptr;
+
+namespace {
+
+constexpr unsigned default_width = 80;
+
+// Console output of a session that is being journaled stops with the journal's unit.
+void end_journal() {
+  c_file_unit::ms_journal = nullptr;
+  if (!g_session) return;
+  if (c_data* unit = g_session->get_sysvar("JOURNAL")) unit->value.i4 = 0;
+}
+
+}  // namespace
+
+// ---- opening and closing ----
+
+c_file_unit::c_file_unit() : m(new s_stream) {}
+
+c_file_unit::~c_file_unit() {
+  if (this == ms_journal) ms_journal = nullptr;
+  if (m->owned) m->owned->close();
+}
+
+void c_file_unit::reset() {
+  *m = s_stream();
+  width = default_width;
+  column = 0;
+  transfer_count = byte_count = 0;
+  name.clear();
+}
+
+bool c_file_unit::is_open() const { return m->kind != closed; }
+c_file_unit::e_mode c_file_unit::kind() const { return m->kind; }
+
+void c_file_unit::start(e_mode kind, std::unique_ptr<c_stream> stream) {
+  m->kind = kind;
+  m->owned = std::move(stream);
+  m->io = m->owned.get();
+}
+
+void c_file_unit::open(const std::string& file, int mode) {
+  if (is_open()) throw c_error(err_unit_used, 0, number);
+  if (file.empty()) throw c_error(err_empty_filename);
+  reset();
+  e_mode kind = e_mode(mode & 63);
+  // A file is read as compressed only if it is.
+  if (kind == gzip_read) {
+    unsigned char magic[2];
+    auto probe = c_stream::open_file(file, c_stream::for_reading, false);
+    if (!probe) throw c_error(err_can_not_open, file);
+    if (probe->read(magic, 2) < 2) throw c_error(err_bad_file, 0, number);
+    if (magic[0] != 0x1f || magic[1] != 0x8b) kind = file_read;
+  }
+  std::unique_ptr<c_stream> stream;
+  switch (kind) {
+    case file_read: stream = c_stream::open_file(file, c_stream::for_reading, false); break;
+    case file_write: stream = c_stream::open_file(file, c_stream::for_writing, true); break;
+    case file_update: stream = c_stream::open_file(file, c_stream::for_both, mode & truncate); break;
+    case gzip_read: stream = c_stream::open_gzip(file, c_stream::for_reading); break;
+    case gzip_write:
+      if (mode & append) throw c_error(err_invalid_operation, 0, number);
+      stream = c_stream::open_gzip(file, c_stream::for_writing);
+      break;
+    default: throw c_error(err_internal);
+  }
+  if (!stream) throw c_error(err_can_not_open, file);
+  if (mode & append) stream->seek(stream->size());
+  start(kind, std::move(stream));
+  name = c_osdep::get_abs_path(file);
+}
+
+void c_file_unit::open(e_mode kind) {
+  if (is_open()) throw c_error(err_unit_used, 0, number);
+  reset();
+  if (kind == std_in) {
+    m->kind = kind;
+    m->io = &c_stream::standard_input();
+    name = "<STDIN>";
+    return;
+  }
+  start(kind, c_stream::open_channel(number == -2 ? STDERR_FILENO : STDOUT_FILENO));
+  name = number == -2 ? "<STDERR>" : "<STDOUT>";
+}
+
+void c_file_unit::open(const std::string* text, e_mode kind) {
+  if (is_open()) throw c_error(err_unit_used, 0, number);
+  if (kind != string_read && kind != string_write) throw c_error(err_internal);
+  reset();
+  start(kind, c_stream::open_text(kind == string_read ? *text : std::string()));
+}
+
+// The console's units stay, also where its output goes to a file.
+void c_file_unit::close() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  if (number < 1 || m->kind <= std_out) throw c_error(err_invalid_operation, 0, number);
+  if (this == ms_journal) end_journal();
+  const bool done = m->io->close() && !m->lost;
+  m->io = nullptr;
+  reset();
+  if (!done) throw c_error(err_write_error, 0, number);
+}
+
+// ---- positions ----
+
+void c_file_unit::set_pos(int64_t pos) {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  if (pos < 0) throw c_error(err_range);
+  if (m->kind <= std_out || m->kind == gzip_write) throw c_error(err_invalid_operation, 0, number);
+  drop_line();
+  column = 0;
+  if (!m->io->seek(pos)) throw c_error(err_bad_file, 0, number);
+}
+
+int64_t c_file_unit::get_pos() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  return m->kind <= std_out ? 0 : m->io->position();
+}
+
+int64_t c_file_unit::get_size() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  return m->kind <= std_out ? 0 : m->io->size();
+}
+
+// A file open for both directions is at its end only after a read has found it.
+int c_file_unit::eof() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  switch (m->kind) {
+    case file_read: case gzip_read: case string_read: {
+      const bool end = m->io->at_end();
+      if (m->io->failed()) throw c_error(err_read_error, 0, number);
+      return end;
+    }
+    case file_update: return m->io->ran_out();
+    default: return 0;
+  }
+}
+
+void c_file_unit::truncate_file() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  if (m->kind != file_update) throw c_error(err_invalid_operation, 0, number);
+  if (!m->io->truncate()) throw c_error(err_write_error, 0, number);
+}
+
+void c_file_unit::flush() {
+  if (!is_open()) throw c_error(err_not_opened, 0, number);
+  if (m->kind <= std_out) throw c_error(err_invalid_operation, 0, number);
+  if (!m->io->flush()) throw c_error(err_write_error, 0, number);
+}
+
+void c_file_unit::refresh() {
+  if (m->kind == std_out || m->kind == file_write || m->kind == file_update) m->io->flush();
+}
+
+// ---- texts as units ----
+
+std::string c_file_unit::get_buffer() {
+  if (m->kind != string_write) throw c_error(err_invalid_operation, 0, number);
+  return m->io->contents();
+}
+
+void c_file_unit::get_buffer(c_data* v) {
+  std::vector<std::string> lines;
+  split_line(get_buffer(), lines, "\n");
+  if (lines.empty()) {
+    v->set_sg("");
+    return;
+  }
+  c_data list;
+  list.create_vector(c_data::STRING, int32_t(lines.size()), c_data::zero);
+  std::move(lines.begin(), lines.end(), list.elems<std::string>());
+  list.segment = c_data::seg_temp;
+  v->assign(&list);
+}
+
+void c_file_unit::clear_buffer() {
+  if (m->kind != string_write) throw c_error(err_invalid_operation, 0, number);
+  reset();
+  start(string_write, c_stream::open_text(std::string()));
+}
+
+void c_file_unit::set_transfer_count(c_data* v) {
+  if (!v) return;
+  if (transfer_count > INT32_MAX) v->set_i8(transfer_count);
+  else v->set_i4(int32_t(transfer_count));
+}
+
+// ---- text output ----
+
+void c_file_unit::check_write() const {
+  switch (m->kind) {
+    case closed: throw c_error(err_not_opened, 0, number);
+    case std_in: case gui_in: case file_read: case gzip_read: case string_read:
+      throw c_error(err_can_not_write, 0, number);
+    default: return;
+  }
+}
+
+// The console has no one to tell of a failure but itself.
+void c_file_unit::put_raw(const char* text, size_t n) {
+  if (m->io->write(text, n) < n && number > 0) throw c_error(err_bad_file, 0, number);
+}
+
+// Begins a new line first when the text does not fit the current one. With `wrap`, line ends inside the text count.
+void c_file_unit::put(const char* text, size_t n, int wrap) {
+  size_t fit = n;
+  const char* last = nullptr;
+  if (wrap) {
+    const char* first = static_cast<const char*>(memchr(text, '\n', n));
+    if (first && m->kind != gzip_write) fit = first - text;
+    last = std::max(static_cast<const char*>(memrchr(text, '\n', n)), static_cast<const char*>(memchr(text, '\r', n)));
+  }
+  if (column && column + fit > width) {
+    put_raw("\n", 1);
+    column = 0;
+    if (this == ms_journal) put_raw("; ", *text == '#' ? 2 : 1);
+  }
+  put_raw(text, n);
+  column = last ? text + n - last - 1 : column + n;
+}
+
+// One line of the journal that only shows what was printed. The journal may be run as a batch file, where ";#" could
+// begin a directive with code behind it.
+void c_file_unit::put_comment(const char* text, size_t n) {
+  if (!column) put(";", 1, 0);
+  if (!n) return;
+  if (column == 1 && *text == '#') put(" ", 1, 0);
+  put(text, n, 0);
+}
+
+// Copies console output to the journal. The console must work on when the journal fails; closing it tells.
+void c_file_unit::echo(const char* text, size_t n) {
+  if (number >= 0 || !ms_journal) return;
+  c_file_unit& journal = *ms_journal;
+  try {
+    for (;;) {
+      const char* end = static_cast<const char*>(memchr(text, '\n', n));
+      const size_t part = end ? end - text : n;
+      if (end || part) journal.put_comment(text, part);
+      if (!end) return;
+      journal.put_raw("\n", 1);
+      journal.column = 0;
+      text += part + 1;
+      n -= part + 1;
+    }
+  } catch (const c_error&) {
+    journal.m->lost = true;
+  }
+}
+
+void c_file_unit::journal_line(const std::string& line) {
+  if (!ms_journal) return;
+  try {
+    ms_journal->write_nl(line);
+  } catch (const c_error&) {
+    ms_journal->m->lost = true;
+  }
+}
+
+// Ends an operation. The error unit reports no failure of its own: the report would fail too.
+void c_file_unit::settle() {
+  if (m->kind != std_out || m->held) return;
+  if (!m->io->flush() && number != -2) throw c_error(err_bad_file, 0, number);
+}
+
+void c_file_unit::write(const std::string& text, int wrap) {
+  check_write();
+  if (text.empty()) return;
+  put(text.data(), text.size(), wrap);
+  echo(text.data(), text.size());
+  settle();
+}
+
+void c_file_unit::write() {
+  check_write();
+  put_raw("\n", 1);
+  column = 0;
+  echo("\n", 1);
+  settle();
+}
+
+void c_file_unit::write_nl(const std::string& text) {
+  {
+    s_hold hold(*m);
+    write(text);
+    write();
+  }
+  settle();
+}
+
+// ---- text input ----
+
+void c_file_unit::check_read() const {
+  switch (m->kind) {
+    case closed: throw c_error(err_not_opened, 0, number);
+    case std_out: case gui_out: case file_write: case gzip_write: case string_write:
+      throw c_error(err_can_not_read, 0, number);
+    default: return;
+  }
+}
+
+int c_file_unit::read_line(std::string& line, int must) {
+  check_read();
+  bool found;
+  if (m->kind == std_in) {
+    // Data typed at the console must not be taken for a statement later.
+    c_input& console = *g_session->input;
+    found = console.read_line(2, prompt);
+    line = std::move(console.line);
+    console.line.clear();
+  } else {
+    found = m->io->read_line(line);
+    if (m->io->failed()) throw c_error(err_read_error, 0, number);
+  }
+  if (!found) {
+    if (must) throw c_error(err_read_error, 0, number);
+    return 0;
+  }
+  if (!line.empty() && line.back() == '\r') line.pop_back();
+  if (!line.empty() && line.front() == '\r') line.erase(0, 1);
+  return 1;
+}
+
+int c_file_unit::get_read_pos(char** out, e_space mode) {
+  static const char* const blanks = " \t\n\v\f\r";
+  check_read();
+  const bool used_up = mode == non_blank ? m->line.find_first_not_of(blanks, m->at) == std::string::npos
+                                         : !m->remaining();
+  if (used_up) {
+    do {
+      read_line(m->line, 1);
+      m->at = 0;
+      // An empty line ends the input of numbers, but in compressed files.
+      if (mode == non_blank && m->line.empty() && m->kind != gzip_read) throw c_error(err_read_error, 0, number);
+    } while (mode == non_blank && m->line.find_first_not_of(blanks) == std::string::npos);
+  }
+  *out = m->line.data() + m->at;
+  return int(m->remaining());
+}
+
+void c_file_unit::adv_read_pos(int n) {
+  if (size_t(n) > m->remaining()) {
+    m->at = m->line.size();
+    throw c_error(err_read_error, 0, number);
+  }
+  m->at += n;
+}
+
+void c_file_unit::drop_line() {
+  m->line.clear();
+  m->at = 0;
+}
+
+}  // namespace tq

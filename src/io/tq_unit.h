@@ -1,0 +1,31 @@
+// What a file unit holds beside its public fields; for the files that implement c_file_unit.
+#pragma once
+#include <memory>
+#include <string>
+#include "io/tq_io.h"
+#include "io/tq_stream.h"
+
+namespace tq {
+
+struct c_file_unit::s_stream {
+  e_mode kind = closed;
+  std::unique_ptr<c_stream> owned;
+  c_stream* io = nullptr;
+  std::string line;    // being consumed by reads, from `at` on
+  size_t at = 0;
+  int held = 0;        // s_hold
+  bool lost = false;   // output failed where nobody could be told
+
+  size_t remaining() const { return line.size() - at; }
+};
+
+// While one lives, text of a console unit is collected; else every operation puts its text out at once.
+struct c_file_unit::s_hold {
+  s_stream& m;
+  explicit s_hold(s_stream& m) : m(m) { ++m.held; }
+  ~s_hold() {
+    if (--m.held == 0 && m.kind == std_out) m.io->flush();
+  }
+};
+
+}  // namespace tq

@@ -1,0 +1,63 @@
+// What the built-in routines that work on file units share: their unit, format and variable arguments.
+#pragma once
+#include <deque>
+#include <memory>
+#include <vector>
+#include "io/tq_format.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+c_file_unit* unit_arg(const s_arg& a, int i);
+// A scalar as a 64-bit number, for positions and counts.
+int64_t long64_arg(const s_arg& a, int i);
+
+// The text of a STRING scalar; errors name the position.
+const std::string& text_arg(const c_data* v, int position);
+
+// The compiled FORMAT. When there are values to transfer it must have items for them.
+c_format format_arg(const c_data* v, bool has_values);
+
+// Closes files, compressed files and texts; other units are passed over.
+void close_unit(c_file_unit* unit);
+
+// PRINT and PRINTF, whose keywords are FORMAT and TRANSFER_COUNT: the arguments from `first` on.
+void print_values(const s_arg& a, c_file_unit* unit, int first);
+
+// The arguments from `first` on as variables to read into. Undefined ones become FLOAT. What is no variable is read all
+// the same, but into a copy.
+class c_read_targets {
+public:
+  c_read_targets(const s_arg& a, int first);
+  int size() const { return int(m_cells.size()); }
+  c_data** cells() { return m_cells.data(); }
+
+private:
+  std::vector<c_data*> m_cells;
+  std::deque<c_data> m_copies;
+};
+
+// The prompt of READ and READF: a leading text that is no variable, or the keyword. Moves `first` behind the former.
+std::string prompt_arg(const s_arg& a, const c_data* keyword, int& first);
+void read_values(c_file_unit* unit, c_read_targets& targets, const c_data* format);
+
+// Runs a transfer, which stores its unit as soon as it knows it, and puts the count into the variable of
+// TRANSFER_COUNT, also when the transfer fails.
+template <class F>
+void count_transfer(c_data* variable, F&& transfer) {
+  c_file_unit* unit = nullptr;
+  const auto report = [&] {
+    if (unit) unit->set_transfer_count(variable);
+    else if (variable) variable->set_i4(0);
+  };
+  try {
+    transfer(unit);
+  } catch (const c_error&) {
+    report();
+    throw;
+  }
+  report();
+}
+
+}  // namespace tq

@@ -1,0 +1,111 @@
+// Unformatted transfer: bytes, and values as their elements' bytes one after the other, without gaps or lengths.
+#include <algorithm>
+
+#include "io/tq_unit.h"
+
+namespace tq {
+
+void c_file_unit::writeu(const void* data, int64_t n) {
+  byte_count = 0;
+  check_write();
+  byte_count = m->io->write(data, n);
+  if (byte_count < n) throw c_error(err_write_error, 0, number);
+  settle();
+}
+
+int64_t c_file_unit::read_some(void* data, int64_t n) {
+  byte_count = 0;
+  check_read();
+  if (n <= 0) return 0;
+  byte_count = m->io->read(data, n);
+  if (m->io->failed()) throw c_error(err_read_error, 0, number);
+  return byte_count;
+}
+
+int64_t c_file_unit::read(void* data, int64_t n) {
+  if (read_some(data, n) < n) throw c_error(err_read_error, 0, number);
+  return byte_count;
+}
+
+// Reverses the bytes of numbers; those of complex ones part by part.
+static void reverse_bytes(c_data::e_type type, void* data, int64_t n) {
+  size_t size = c_data::ms_types[type].size;
+  if (type == c_data::COMPLEX || type == c_data::DCOMPLEX) size /= 2, n *= 2;
+  if (size < 2) return;
+  char* p = static_cast<char*>(data);
+  for (; n > 0; --n, p += size) std::reverse(p, p + size);
+}
+
+static void check_plain(c_data::e_type type) {
+  if (!c_data::ms_types[type].is_numstr) throw c_error(err_internal);
+}
+
+// Calls f for every run of elements of one type.
+template <class F>
+static void for_runs(c_data* value, F&& f) {
+  c_data_s11n walk(value);
+  c_data_s11n::s_elem e;
+  e.mode = c_data_s11n::keep_complex;
+  while (walk.next(e)) {
+    check_plain(e.type);
+    f(e);
+    if (e.flags & c_data_s11n::last) break;
+  }
+}
+
+// Moves a run of numbers and counts the elements that were moved whole, also when the transfer fails.
+template <class F>
+void c_file_unit::move_run(int size, int count, F&& f) {
+  try {
+    f(int64_t(size) * count);
+  } catch (const c_error&) {
+    transfer_count += byte_count / size;
+    throw;
+  }
+  transfer_count += count;
+}
+
+void c_file_unit::write(int n, c_data** values) {
+  check_write();
+  std::string swapped;
+  for (int i = 0; i < n; ++i) for_runs(values[i], [&](c_data_s11n::s_elem& e) {
+      if (e.type == c_data::STRING) {
+        const auto* s = static_cast<const std::string*>(e.data);
+        for (int k = 0; k < e.count; ++k, ++transfer_count) writeu(s[k].data(), s[k].size());
+        return;
+      }
+      const int size = c_data::ms_types[e.type].size;
+      const void* data = e.data;
+      if (swap && size > 1) {
+        swapped.assign(static_cast<const char*>(e.data), size_t(size) * e.count);
+        reverse_bytes(e.type, swapped.data(), e.count);
+        data = swapped.data();
+      }
+      move_run(size, e.count, [&](int64_t bytes) { writeu(data, bytes); });
+    });
+}
+
+// Strings are read into the length that they have.
+void c_file_unit::read(int n, c_data** values) {
+  check_read();
+  for (int i = 0; i < n; ++i) for_runs(values[i], [&](c_data_s11n::s_elem& e) {
+      if (e.type == c_data::STRING) {
+        auto* s = static_cast<std::string*>(e.data);
+        for (int k = 0; k < e.count; ++k, ++transfer_count) read(s[k].data(), int64_t(s[k].size()));
+        return;
+      }
+      const int64_t before = transfer_count;
+      const auto restore = [&] {
+        if (swap) reverse_bytes(e.type, e.data, transfer_count - before);
+      };
+      try {
+        move_run(c_data::ms_types[e.type].size, e.count, [&](int64_t bytes) { read(e.data, bytes); });
+      } catch (const c_error&) {
+        restore();
+        throw;
+      }
+      restore();
+    });
+}
+
+}  // namespace tq

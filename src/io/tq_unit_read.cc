@@ -1,0 +1,166 @@
+// Text from a unit into the elements of variables: free format and under a compiled format.
+#include <cstdlib>
+
+#include "io/tq_format.h"
+#include "io/tq_unit.h"
+
+namespace tq {
+
+namespace {
+
+bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
+// The end of the word that begins behind the blanks at `text`.
+const char* word_end(const char* text) {
+  while (is_blank(*text)) ++text;
+  while (*text && !is_blank(*text)) ++text;
+  return text;
+}
+
+[[noreturn]] void refuse(const char* text) {
+  const char* end = word_end(text);
+  while (is_blank(*text)) ++text;
+  throw c_error(err_invalid_conversion, std::string(text, end));
+}
+
+// A real number whose exponent may stand behind a "D". Returns its end, which is `text` when there is none.
+const char* parse_real(const char* text, bool with_d, double& v) {
+  char* end;
+  v = strtod(text, &end);
+  if (!with_d || end == text || (*end != 'd' && *end != 'D')) return end;
+  std::string number(text, word_end(text));
+  number[end - text] = 'E';
+  v = strtod(number.c_str(), &end);
+  return text + (end - number.c_str());
+}
+
+// (real, imaginary), where the comma may be missing, or a real number alone.
+const char* parse_complex(const char* text, bool with_d, double& re, double& im) {
+  const char* at = text;
+  const auto skip = [&](char c) {
+    while (is_blank(*at)) ++at;
+    return *at == c ? ++at, true : false;
+  };
+  const auto part = [&](double& v) {
+    const char* end = parse_real(at, with_d, v);
+    if (end == at) refuse(text);
+    at = end;
+  };
+  im = 0;
+  const bool is_pair = skip('(');
+  part(re);
+  if (!is_pair) return at;
+  skip(',');
+  part(im);
+  if (!skip(')')) refuse(text);
+  return at;
+}
+
+const char* parse(const char* text, double& v) { return parse_real(text, true, v); }
+const char* parse(const char* text, float& v) {
+  double wide;
+  const char* end = parse_real(text, false, wide);
+  v = float(wide);
+  return end;
+}
+template <class T>
+const char* parse(const char* text, std::complex<T>& v) {
+  double re, im;
+  const char* end = parse_complex(text, sizeof(T) == 8, re, im);
+  v = {T(re), T(im)};
+  return end;
+}
+template <class I>
+const char* parse(const char* text, I& v) {
+  char* end;
+  if constexpr (std::is_same_v<I, int64_t>) v = strtoll(text, &end, 10);
+  else if constexpr (std::is_same_v<I, uint64_t>) v = strtoull(text, &end, 10);
+  else if constexpr (std::is_signed_v<I>) v = I(c_cvt_util::read_i4(text, &end, 10));
+  else v = I(c_cvt_util::read_u4(text, &end, 10));
+  return end;
+}
+
+}  // namespace
+
+// ---- free format ----
+
+template <class T>
+void c_file_unit::read_free(T& v) {
+  char* text;
+  if constexpr (std::is_same_v<T, std::string>) {
+    const int n = get_read_pos(&text, any_char);
+    v.assign(text, n);
+    drop_line();
+  } else {
+    const int n = get_read_pos(&text, non_blank);
+    // A zero byte stands for the number 0 and ends its line.
+    if (!*text) {
+      v = T();
+      adv_read_pos(n);
+      return;
+    }
+    T number;
+    const char* end = parse(text, number);
+    if (end == text) refuse(text);
+    v = number;
+    adv_read_pos(int(end - text));
+  }
+}
+
+// ---- under a format ----
+
+// Performs the items up to the next one for data, which is returned. When the format starts over, so does the line.
+s_fmt_code* c_file_unit::next_read_item(c_format* format) {
+  s_fmt_code* item = format->next(c_format::revert);
+  if (format->reverted) drop_line();
+  for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
+      case s_fmt_code::fmt_text: adv_read_pos(int(item->text.size())); break;
+      case s_fmt_code::fmt_slash: drop_line(); break;
+      case s_fmt_code::fmt_x: adv_read_pos(item->width); break;
+      default: break;
+    }
+  if (item) return item;
+  item = format->next(c_format::revert);
+  if (format->reverted) drop_line();
+  while (item && !c_format::is_data(*item)) item = format->next(c_format::no_revert);
+  // The part that is repeated may hold no item for data.
+  if (!item) throw c_error(err_infinite_format);
+  return item;
+}
+
+template <class T>
+void c_file_unit::read_field(T& v, c_format* format) {
+  s_fmt_code* item = next_read_item(format);
+  char* text;
+  const int left = get_read_pos(&text, non_blank);
+  if (item->width > left) throw c_error(err_read_error, 0, number);
+  // Without a width a text takes the rest of the line, a number its word.
+  int n = item->width > 0 ? item->width : left;
+  if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int>(n, word_end(text) - text);
+  int used = 0;
+  str_to_num(std::string(text, n), &v, item, &used);
+  adv_read_pos(used ? used : n);
+}
+
+void c_file_unit::read(int n, c_data** values, c_format* format) {
+  check_read();
+  if (format) format->start();
+  for (int i = 0; i < n; ++i) {
+    c_data_s11n walk(values[i]);
+    c_data_s11n::s_elem e;
+    e.mode = c_data_s11n::keep_complex;
+    while (walk.next(e)) {
+      if (!c_data::ms_types[e.type].is_numstr) throw c_error(err_internal);
+      with_type(e.type, [&](auto type) {
+        auto* v = static_cast<decltype(type)*>(e.data);
+        for (int k = 0; k < e.count; ++k, ++transfer_count) {
+          if (format) read_field(v[k], format);
+          else read_free(v[k]);
+        }
+      });
+      if (e.flags & c_data_s11n::last) break;
+    }
+  }
+}
+
+}  // namespace tq

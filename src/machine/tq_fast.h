@@ -1,0 +1,160 @@
+// Operators on plain scalars of the commonest types, inlined into the run loops. Each gives exactly what the general
+// operator gives, or declines by returning false (relations: -1) without having changed anything.
+#pragma once
+#include <limits>
+#include "core/tq_data.h"
+#include "machine/tq_code.h"
+
+namespace tq {
+
+// The low half of a header: a scalar of type t that owns nothing and stands for nothing else.
+constexpr uint32_t scalar_of(c_data::e_type t) { return t | c_data::SCALAR << 8; }
+inline uint32_t form(const c_data* c) { return c->header & 0xffff; }
+
+// Whether a scalar may be written over the cell at once: it owns nothing, refers to nothing and has no marks.
+inline bool is_free(const c_data* c) {
+  constexpr uint32_t busy = 0xff000000u | uint32_t(0xff & ~(c_data::UNDEF | c_data::SCALAR)) << 8;
+  return !(c->header & busy);
+}
+inline void set_form(c_data* c, c_data::e_type t) { c->header = (c->header & 0x00ff0000u) | scalar_of(t); }
+
+inline bool put(c_data* d, int32_t v) { set_form(d, c_data::LONG); d->value.i4 = v; return true; }
+inline bool put(c_data* d, int16_t v) { set_form(d, c_data::INT); d->value.i2 = v; return true; }
+inline bool put(c_data* d, double v) { set_form(d, c_data::DOUBLE); d->value.f8 = v; return true; }
+inline bool put(c_data* d, float v) { set_form(d, c_data::FLOAT); d->value.f4 = v; return true; }
+inline bool put(c_data* d, uint8_t v) { set_form(d, c_data::BYTE); d->value.u1 = v; return true; }
+
+template <int Op, class T>
+inline bool compare(T a, T b) {
+  if constexpr (Op == op_eq) return a == b;
+  else if constexpr (Op == op_ne) return a != b;
+  else if constexpr (Op == op_ge) return a >= b;
+  else if constexpr (Op == op_gt) return a > b;
+  else if constexpr (Op == op_le) return a <= b;
+  else return a < b;
+}
+
+// Both operands have the type of the result. Integers wrap; divisors that need care are declined.
+template <int Op, class T>
+inline bool compute(T a, T b, c_data* d) {
+  if constexpr (Op >= op_eq && Op <= op_lt) return put(d, uint8_t(compare<Op>(a, b)));
+  else if constexpr (std::numeric_limits<T>::is_integer) {
+    if constexpr (Op == op_div || Op == op_mod) {
+      if (b == 0 || b == -1) return false;
+      return put(d, T(Op == op_div ? a / b : a % b));
+    }
+    else if constexpr (Op == op_add) return put(d, T(uint32_t(a) + uint32_t(b)));
+    else if constexpr (Op == op_sub) return put(d, T(uint32_t(a) - uint32_t(b)));
+    else if constexpr (Op == op_mul) return put(d, T(uint32_t(a) * uint32_t(b)));
+    else if constexpr (Op == op_min) return put(d, a < b ? a : b);
+    else if constexpr (Op == op_max) return put(d, a > b ? a : b);
+    else return false;
+  }
+  else if constexpr (Op == op_add) return put(d, T(a + b));
+  else if constexpr (Op == op_sub) return put(d, T(a - b));
+  else if constexpr (Op == op_mul) return put(d, T(a * b));
+  else if constexpr (Op == op_div) return put(d, T(a / b));
+  else if constexpr (Op == op_min) return put(d, a < b ? a : b);
+  else if constexpr (Op == op_max) return put(d, a > b ? a : b);
+  else return false;
+}
+
+template <int Op>
+inline bool fast_binary(const c_data* l, const c_data* r, c_data* d) {
+  constexpr uint32_t f8 = scalar_of(c_data::DOUBLE), i4 = scalar_of(c_data::LONG), i2 = scalar_of(c_data::INT),
+                     f4 = scalar_of(c_data::FLOAT);
+  if (!is_free(d)) return false;
+  const uint32_t a = form(l), b = form(r);
+  if (a == i4) {
+    if (b == i4) return compute<Op>(l->value.i4, r->value.i4, d);
+    if (b == i2) return compute<Op>(l->value.i4, int32_t(r->value.i2), d);
+    if (b == f8) return compute<Op>(double(l->value.i4), r->value.f8, d);
+  } else if (a == f8) {
+    if (b == f8) return compute<Op>(l->value.f8, r->value.f8, d);
+    if (b == i4) return compute<Op>(l->value.f8, double(r->value.i4), d);
+    if (b == i2) return compute<Op>(l->value.f8, double(r->value.i2), d);
+    if (b == f4) return compute<Op>(l->value.f8, double(r->value.f4), d);
+  } else if (a == i2) {
+    if (b == i2) return compute<Op>(l->value.i2, r->value.i2, d);
+    if (b == i4) return compute<Op>(int32_t(l->value.i2), r->value.i4, d);
+    if (b == f8) return compute<Op>(double(l->value.i2), r->value.f8, d);
+  } else if (a == f4) {
+    if (b == f4) return compute<Op>(l->value.f4, r->value.f4, d);
+    if (b == f8) return compute<Op>(double(l->value.f4), r->value.f8, d);
+  }
+  return false;
+}
+
+// 0 or 1, or -1 when the operands are of other kinds.
+template <int Op>
+inline int fast_compare(const c_data* l, const c_data* r) {
+  constexpr uint32_t f8 = scalar_of(c_data::DOUBLE), i4 = scalar_of(c_data::LONG), i2 = scalar_of(c_data::INT),
+                     f4 = scalar_of(c_data::FLOAT);
+  const uint32_t a = form(l), b = form(r);
+  if (a == i4) {
+    if (b == i4) return compare<Op>(l->value.i4, r->value.i4);
+    if (b == i2) return compare<Op>(l->value.i4, int32_t(r->value.i2));
+    if (b == f8) return compare<Op>(double(l->value.i4), r->value.f8);
+  } else if (a == f8) {
+    if (b == f8) return compare<Op>(l->value.f8, r->value.f8);
+    if (b == i4) return compare<Op>(l->value.f8, double(r->value.i4));
+    if (b == i2) return compare<Op>(l->value.f8, double(r->value.i2));
+  } else if (a == i2) {
+    if (b == i2) return compare<Op>(l->value.i2, r->value.i2);
+    if (b == i4) return compare<Op>(int32_t(l->value.i2), r->value.i4);
+  } else if (a == f4 && b == f4) {
+    return compare<Op>(l->value.f4, r->value.f4);
+  }
+  return -1;
+}
+
+// Follows a reference to another cell, as parameters are; other forms are left as they are.
+inline c_data* follow(c_data* c) {
+  if ((c->flags & c_data::REF) && c->kind == c_data::ref_cell && c->segment != c_data::seg_temp) return c->target;
+  return c;
+}
+
+inline unsigned element_size(const c_data* array) { return c_data::ms_types[array->type].size; }
+
+// Copies one element of a plain type.
+inline void copy_element(void* to, const void* from, unsigned size) {
+  switch (size) {
+    case 1: memcpy(to, from, 1); break;
+    case 2: memcpy(to, from, 2); break;
+    case 4: memcpy(to, from, 4); break;
+    case 8: memcpy(to, from, 8); break;
+    default: memcpy(to, from, 16); break;
+  }
+}
+
+// The index that a scalar gives for an array of plain elements, or -1: out of range, or another case.
+inline int32_t fast_index(const c_data* array, const c_data* index) {
+  constexpr uint8_t owned = c_data::ARRAY | c_data::ALLOC;
+  if (array->flags != owned || array->type > c_data::DCOMPLEX) return -1;
+  int32_t i;
+  if (form(index) == scalar_of(c_data::LONG)) i = index->value.i4;
+  else if (form(index) == scalar_of(c_data::INT)) i = index->value.i2;
+  else return -1;
+  return uint32_t(i) < uint32_t(array->desc->nelem) ? i : -1;
+}
+
+// result = array[index]
+inline bool fast_read(const c_data* array, const c_data* index, c_data* result) {
+  const int32_t i = fast_index(array, index);
+  if (i < 0 || !is_free(result)) return false;
+  const unsigned size = element_size(array);
+  copy_element(&result->value, static_cast<const char*>(array->value.mem.ptr) + size_t(i) * size, size);
+  set_form(result, array->type);
+  return true;
+}
+
+// array[index] = value
+inline bool fast_write(c_data* array, const c_data* index, const c_data* value) {
+  const int32_t i = fast_index(array, index);
+  if (i < 0 || array->access || form(value) != scalar_of(array->type)) return false;
+  const unsigned size = element_size(array);
+  copy_element(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);
+  return true;
+}
+
+}  // namespace tq

@@ -1,0 +1,219 @@
+// The heap of pointers and objects: cells that live outside any routine, named by ids that are never reused.
+#include "machine/tq_help.h"
+#include "machine/tq_state.h"
+
+namespace tq {
+
+namespace {
+
+constexpr uint32_t being_destroyed = 0x80000000u;  // in an entry of the id table
+
+// Finds what can be reached from a set of values.
+class c_marker {
+public:
+  enum e_mark : uint8_t { as_pointer = 1, as_object = 2, walked = 4 };
+
+  explicit c_marker(c_session* session) : m_session(session), marks(session->heap_ids.size()) {}
+
+  // Marks the ids in a value; close() then follows them.
+  void visit(const c_data& v) {
+    if (v.flags & (c_data::PTR | c_data::REF)) {
+      if (v.flags & c_data::PTR || v.kind == c_data::ref_heap) mark(v.heap_id, as_pointer);
+      else mark_cell(v.target);
+      return;
+    }
+    if (!v.is_defined() || v.type < c_data::STRUCT) return;
+    visit_elements(v.type, v.kind, v.data(), v.nelem());
+  }
+
+  // A cell that is in use by its address; only heap variables need it.
+  void mark_cell(const c_data* cell) {
+    const auto& cells = m_session->heap_cells;
+    if (cell < cells.begin() || cell >= cells.end()) return;
+    const uint32_t slot = uint32_t(cell - cells.data());
+    for (uint32_t id = 1; id < marks.size(); ++id)
+      if ((m_session->heap_ids[id] & ~being_destroyed) == slot) mark(id, as_pointer);
+  }
+
+  void close() {
+    while (!m_found.empty()) {
+      const uint32_t id = m_found.back();
+      m_found.pop_back();
+      visit(m_session->heap_cells[m_session->heap_ids[id] & ~being_destroyed]);
+    }
+  }
+
+private:
+  struct s_leaf { c_data::e_type type; int offset, count; };
+
+  void mark(uint32_t id, e_mark how) {
+    if (!id || id >= marks.size() || !m_session->heap_ids[id]) return;
+    if (!(marks[id] & walked)) m_found.push_back(id);
+    marks[id] |= how | walked;
+  }
+
+  void visit_elements(c_data::e_type type, unsigned struct_id, const void* data, int n) {
+    if (type == c_data::POINTER) {
+      for (int i = 0; i < n; ++i) mark(uint32_t(static_cast<const t_pt*>(data)[i].id), as_pointer);
+    } else if (type == c_data::OBJREF) {
+      for (int i = 0; i < n; ++i) mark(static_cast<const t_ob*>(data)[i].id, as_object);
+    } else if (type == c_data::STRUCT) {
+      const std::vector<s_leaf>& leaves = references_of(struct_id);
+      if (leaves.empty()) return;
+      const int size = c_data::get_elem_st((*c_data::ms_strucs).values[struct_id]);
+      const char* element = static_cast<const char*>(data);
+      for (int i = 0; i < n; ++i, element += size)
+        for (const s_leaf& leaf : leaves) visit_elements(leaf.type, 0, element + leaf.offset, leaf.count);
+    }
+  }
+
+  // Where the references lie in a structure, those of nested structures included.
+  const std::vector<s_leaf>& references_of(unsigned struct_id) {
+    auto [at, is_new] = m_leaves.try_emplace(struct_id);
+    if (!is_new) return at->second;
+    std::vector<s_leaf> leaves;
+    for (const c_struct_field& field : (*c_data::ms_strucs).values[struct_id]->fields) {
+      const c_data& proto = field.proto;
+      const int n = proto.is_array() ? proto.desc->nelem : 1;
+      if (proto.type == c_data::POINTER || proto.type == c_data::OBJREF) {
+        leaves.push_back({proto.type, field.offset, n});
+      } else if (proto.type == c_data::STRUCT) {
+        const std::vector<s_leaf> inner = references_of(proto.kind);
+        const int size = c_data::get_elem_st((*c_data::ms_strucs).values[proto.kind]);
+        for (int i = 0; i < n; ++i)
+          for (const s_leaf& leaf : inner) leaves.push_back({leaf.type, field.offset + i * size + leaf.offset, leaf.count});
+      }
+    }
+    return m_leaves[struct_id] = std::move(leaves);
+  }
+
+  c_session* m_session;
+  std::vector<uint32_t> m_found;
+  std::map<unsigned, std::vector<s_leaf>> m_leaves;
+
+public:
+  std::vector<uint8_t> marks;
+};
+
+}  // namespace
+
+unsigned c_machine::heap_new(c_data::e_segment segment) {
+  uint32_t slot;
+  if (!session->heap_free.empty()) {
+    slot = session->heap_free.back();
+    session->heap_free.pop_back();
+  } else {
+    slot = uint32_t(session->heap_cells.size());
+    session->heap_cells.emplace_back();
+  }
+  session->heap_cells[slot].segment = segment;
+  session->heap_ids.push_back(slot);
+  return unsigned(session->heap_ids.size() - 1);
+}
+
+void c_machine::heap_free(unsigned id) {
+  if (id >= session->heap_ids.size() || !session->heap_ids[id]) return;
+  const uint32_t slot = session->heap_ids[id] & ~being_destroyed;
+  session->heap_ids[id] = 0;
+  session->heap_cells[slot].reset();
+  session->heap_cells[slot].segment = c_data::seg_freed;
+  session->heap_free.push_back(slot);
+}
+
+bool c_machine::heap_valid(unsigned id, c_data::e_segment segment) const {
+  if (!id || id >= session->heap_ids.size() || !session->heap_ids[id]) return false;
+  return session->heap_cells[session->heap_ids[id] & ~being_destroyed].segment == segment;
+}
+
+c_data* c_machine::obj_addr(unsigned id, int position) {
+  if (!id) throw c_error(err_null_object, position);
+  if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_object, position);
+  return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
+}
+
+c_data* c_machine::ptr_addr(unsigned id, int position) {
+  if (!id) throw c_error(err_null_pointer, position);
+  if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_pointer, position);
+  return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
+}
+
+// False when the object is gone or when its destruction is under way already.
+bool c_machine::s_state::begins_destruction(uint32_t id) {
+  if (!id || id >= session->heap_ids.size()) return false;
+  uint32_t& entry = session->heap_ids[id];
+  if (!entry || entry & being_destroyed) return false;
+  entry |= being_destroyed;
+  return true;
+}
+
+// Without a root: frees what nothing refers to. With one: frees what it refers to. type: POINTER, OBJREF or both.
+void c_machine::heap_gc(c_data* root, int type, int verbose) {
+  std::vector<uint32_t> selected;
+  {
+    c_marker marker(session);
+    if (root) marker.visit(*root);
+    else m->visit_roots([&](const c_data& v) { marker.visit(v); });
+    marker.close();
+    for (uint32_t id = 1; id < marker.marks.size(); ++id) {
+      if (!session->heap_ids[id]) continue;
+      bool pointer = marker.marks[id] & c_marker::as_pointer, object = marker.marks[id] & c_marker::as_object;
+      if (!root) {
+        const bool is_reached = pointer || object;
+        pointer = !is_reached && heap_valid(id, c_data::seg_ptr);
+        object = !is_reached && heap_valid(id, c_data::seg_obj);
+      }
+      if ((pointer && type != c_data::OBJREF) || (object && type != c_data::POINTER)) selected.push_back(id);
+    }
+  }
+  for (const uint32_t id : selected) {
+    if (!session->heap_ids[id]) continue;  // released by a CLEANUP
+    if (verbose) print_data(this, out, "<PtrHeapVar" + std::to_string(id) + ">", ptr_addr(id, 0), 0);
+    if (heap_valid(id, c_data::seg_obj)) {
+      s_call call;
+      m->destroy(id, call);
+    } else {
+      heap_free(id);
+    }
+  }
+}
+
+// The session knows the variables that live on; these are the ones of running code.
+void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& visit) {
+  session->heap_roots(visit);
+  const auto visit_cells = [&](const c_data* first, size_t n) {
+    for (size_t i = 0; i < n; ++i) visit(first[i]);
+  };
+  for (int i = 0; i < count(); ++i) {
+    const s_activation& a = frames[i];
+    visit_cells(a.variables, a.exec->variables.size());
+    visit_cells(a.temporaries, a.exec->temporaries.size());
+    visit_cells(a.exec->constants.data(), a.exec->constants.size());
+    if (a.exec->twin) visit_cells(a.exec->twin->variables.data(), a.exec->twin->variables.size());
+    if (a.twin_variables) visit_cells(a.twin_variables->data(), a.twin_variables->size());
+  }
+  for (const s_ref_extra& r : refs) {
+    visit(r.own);
+    if (r.ref.kind == c_data::ref_heap) {
+      c_data heap_variable;
+      heap_variable.flags |= c_data::PTR;
+      heap_variable.heap_id = r.ref.heap_id;
+      visit(heap_variable);
+    }
+  }
+  for (int i = 0; i < depth; ++i) {
+    const s_level& level = levels[i];
+    visit(level.result);
+    visit_cells(level.extra.data(), level.extra.size());
+    for (int k = 0; k < level.n_args; ++k) {
+      c_data argument;
+      argument.new_pref(level.cells[k]);
+      visit(argument);
+      visit(*level.cells[k]);
+    }
+  }
+  visit(returned);
+  visit_cells(temporaries, std::size(temporaries));
+  visit_cells(registers, std::size(registers));
+}
+
+}  // namespace tq

@@ -1,0 +1,226 @@
+// The machine object: its cells, what operands stand for, messages, the mathematical errors and the view of the
+// frames that built-in routines have.
+#include "machine/tq_machine.h"
+#include <sys/resource.h>
+#include <cfenv>
+#include "core/tq_random.h"
+#include "io/tq_io.h"
+#include "machine/tq_state.h"
+
+namespace tq {
+
+c_machine::c_machine(c_session* session)
+    : session(session), out(session->get_file_unit(-1)), err(session->get_file_unit(-2)),
+      random(new c_random(12345678)), m(new s_state(this)) {
+  alu_vector(1);
+}
+
+c_machine::~c_machine() {
+  delete m;
+  delete random;
+}
+
+c_machine::s_state::s_state(c_machine* machine)
+    : machine(machine), session(machine->session), except(session->get_sysvar("EXCEPT")) {
+  for (c_data& c : constants) c.segment = c_data::seg_aux;
+  for (c_data& c : temporaries) c.segment = c_data::seg_reg;
+  for (c_data& c : registers) c.segment = c_data::seg_alu;
+  constants[1].set_i4(0);
+  const int32_t one = 1;
+  for (int t = c_data::BYTE; t <= c_data::DCOMPLEX; ++t) {
+    constants[2 + t].create_scalar(c_data::e_type(t));
+    c_data::cvt(c_data::LONG, 0, &one, c_data::e_type(t), 0, &constants[2 + t].value);
+  }
+  stack.emplace_back();  // maps the storage
+  stack_top = stack.data();
+  levels.resize(8);
+  char here;
+  stack_origin = &here;
+  rlimit limit{};
+  getrlimit(RLIMIT_STACK, &limit);
+  constexpr size_t usual = 8 << 20, spare = 2 << 20;
+  stack_limit = (limit.rlim_cur == RLIM_INFINITY ? usual : std::max<size_t>(limit.rlim_cur, 2 * spare)) - spare;
+  loop<false>(handlers[0]);
+  loop<true>(handlers[1]);
+}
+
+c_machine::s_state::~s_state() {
+  if (top) unwind(0);
+}
+
+// ---- what operands stand for ----
+
+c_data* c_machine::un_ref(const s_data_ref& r) {
+  if (r.kind == c_data::ref_cell) return r.cell;
+  if (r.kind == c_data::ref_heap) return ptr_addr(r.heap_id, 0);
+  throw c_error(err_never_happens);
+}
+
+c_data* c_machine::un_ref(c_data* v) {
+  if (!(v->flags & c_data::REF)) throw c_error(err_never_happens);
+  c_data* stands_for = v->kind == c_data::ref_cell ? v->target : ptr_addr(v->heap_id, 0);
+  v->reset_if_tmp();
+  return stands_for;
+}
+
+c_data* c_machine::un_ptr(c_data* v, int position) {
+  c_data* heap_variable = ptr_addr(v->heap_id, position);
+  v->reset_if_tmp();
+  return heap_variable;
+}
+
+c_data* c_machine::un_ref_ptr(c_data* v, int position) {
+  if (v->flags & c_data::REF) v = un_ref(v);
+  if (v->flags & c_data::PTR) v = un_ptr(v, position);
+  return v;
+}
+
+c_data* c_machine::un_ref_ptr_sel(c_data* v, int position) {
+  v = un_ref_ptr(v, position);
+  if (v->flags & c_data::SEL) rhs_sel(v);
+  return v;
+}
+
+c_data* c_machine::un_meta(c_data* v, int position) {
+  v = un_ref_ptr_sel(v, position);
+  if (v->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, position);
+  return v;
+}
+
+void c_machine::make_ref(s_data_ref& r, c_data* v) {
+  if (v->flags & (c_data::REF | c_data::PTR)) {
+    r.kind = v->flags & c_data::PTR ? uint32_t(c_data::ref_heap) : v->kind;
+    if (r.kind == c_data::ref_heap) r.heap_id = v->heap_id;
+    else r.cell = v->target;
+    v->reset_if_tmp();
+  } else {
+    r.kind = c_data::ref_cell;
+    r.cell = v;
+  }
+}
+
+void c_machine::make_ref(c_data* dst, c_data* v) {
+  s_data_ref r;
+  make_ref(r, v);
+  dst->free();
+  dst->set_undef();
+  dst->flags |= c_data::REF;
+  dst->kind = r.kind;
+  if (r.kind == c_data::ref_heap) dst->heap_id = r.heap_id;
+  else dst->target = r.cell;
+}
+
+// ---- messages ----
+
+void c_machine::print(const std::string& s) { out->write(s, 1); }
+void c_machine::print_nl(const std::string& s) { out->write_nl(s); }
+void c_machine::print_err(const std::string& s) { err->write(s, 1); }
+void c_machine::print_err_nl(const std::string& s) { err->write_nl(s); }
+
+void c_machine::warning(const std::string& message) {
+  std::string text = "% Warning: ";
+  if (m->depth) text += m->levels[m->depth - 1].routine->name + ": ";
+  err->write_nl(text + message);
+}
+
+int c_machine::check_math(const std::string& text, int mask, int clear, int print) {
+  static const struct { int bit; const char* name; } conditions[] = {
+      {1, "integer division by zero"}, {16, "floating point division by zero"}, {64, "floating point overflow"},
+      {128, "floating point invalid operation"}};
+  int status = c_signal::intdiv ? 1 : 0;
+  if (fetestexcept(FE_DIVBYZERO)) status |= 16;
+  if (fetestexcept(FE_OVERFLOW)) status |= 64;
+  if (fetestexcept(FE_INVALID)) status |= 128;
+  status &= mask;
+  if (!status) return 0;
+  if (clear) c_signal::clear_math(243);
+  if (print)
+    for (auto& c : conditions)
+      if (status & c.bit) err->write_nl(std::string("% Warning: ") + c.name + text);
+  return status;
+}
+
+// Applies !CPU to the worker threads and the SIMD kernels.
+void c_machine::thread_pool_reconfig() {
+  const c_data* cpu = session->get_sysvar("CPU");
+  int field[7];
+  for (int i = 0; i < 7; ++i) {
+    c_data v;
+    cpu->get_field(i, &v);
+    field[i] = v.cvt_im();
+  }
+  const auto [hw_vector, vector_enable, hw_ncpu, nthreads, min_elts, max_elts, cache_size] = field;
+  pool_reconfig(nthreads, cache_size, min_elts, max_elts);
+  if (hw_vector) alu_vector(vector_enable);
+}
+
+// ---- frames ----
+
+int c_machine::n_frames() const { return m->count(); }
+const c_machine::s_frame& c_machine::frame(int i) const { return m->frames[i]; }
+
+int c_machine::module_level(int* main_at_bottom) {
+  const int n = m->count();
+  *main_at_bottom = n > 0 && m->frames[0].exec->kind == c_exec::kind_main_level;
+  int levels = 0;
+  for (int i = 0; i < n; ++i) levels += m->frames[i].exec->cls == c_prog::routine;
+  return levels;
+}
+
+// Level 0 is the running code. From 1 on they count from the bottom: the main level when it is there, then the
+// routines.
+c_exec* c_machine::get_scope(int level, int* frame_index) {
+  const int n = m->count();
+  int at = -1;
+  if (level == 0) at = n - 1;
+  else if (level > 0) {
+    int found = 0;
+    for (int i = 0; i < n && at < 0; ++i) {
+      const c_exec* exec = m->frames[i].exec;
+      const bool counts = exec->cls == c_prog::routine || (i == 0 && exec->kind == c_exec::kind_main_level);
+      if (counts && ++found == level) at = i;
+    }
+  }
+  if (at < 0) throw c_error(err_range);
+  if (frame_index) *frame_index = at;
+  return m->frames[at].exec;
+}
+
+void c_machine::get_execs(c_exec* exec, c_module** routine, c_exec** command, c_exec** execute) {
+  const auto as_module = [](c_exec* e) { return e && e->cls == c_prog::routine ? static_cast<c_module*>(e) : nullptr; };
+  switch (exec->kind) {
+    case c_exec::kind_command:
+    case c_exec::kind_main_level:
+      *routine = as_module(exec->twin);
+      *command = exec;
+      break;
+    case c_exec::kind_routine:
+    case c_exec::kind_main_program:
+      *routine = as_module(exec);
+      *command = exec->twin;
+      break;
+    case c_exec::kind_execute:
+      *routine = as_module(exec->link1);
+      *command = exec->link2;
+      *execute = exec;
+      break;
+  }
+}
+
+void c_machine::set_on_error(int mode) {
+  if (unsigned(mode) > 3) throw c_error(err_range);
+  m->top->error_mode = mode;
+  m->top->error_frame = m->index();
+}
+
+// Called by CATCH: errors lead to the instruction after this call and set its variable.
+void c_machine::set_catch() {
+  const s_level& level = m->levels[m->depth - 1];
+  m->catches.push_back({m->index(), m->top->pc + m->top->pc->length, &level.block[5]});
+}
+
+void c_machine::cancel_catch() {
+  if (!m->catches.empty()) m->catches.pop_back();
+}
+
+}  // namespace tq

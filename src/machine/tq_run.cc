@@ -1,0 +1,294 @@
+// Runs code objects and takes what ends them early: errors with ON_IOERROR, CATCH and ON_ERROR, stops, breakpoints and
+// Ctrl-C. A run that a built-in routine starts is closed: it leaves the activations as it found them. What belongs to
+// an activation further out travels there as an exception; only the outermost run may stay stopped.
+#include <new>
+#include "io/tq_io.h"
+#include "machine/tq_state.h"
+
+namespace tq {
+
+using arch::t_rcode;
+
+namespace {
+
+bool is_call(const t_rcode* pc) { return pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro; }
+
+// Writes a text of whole lines.
+void write_lines(c_file_unit* unit, const std::string& text) {
+  for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
+    unit->write_nl(text.substr(at, end - at));
+}
+
+// Other exceptions, such as exhausted memory, are errors like any other.
+c_error as_error(std::exception_ptr e) {
+  try {
+    std::rethrow_exception(e);
+  } catch (const c_error& error) {
+    return error;
+  } catch (const std::bad_alloc&) {
+    return c_error(err_operation_failed, "out of memory");
+  } catch (const std::exception& other) {
+    return c_error(err_operation_failed, other.what());
+  } catch (...) {
+    return c_error(err_operation_failed, "unknown exception");
+  }
+}
+
+}  // namespace
+
+// Nested runs use the C++ stack; an error must come before its end does.
+void c_machine::s_state::test_stack() {
+  char here;
+  const size_t used = size_t(std::abs(stack_origin - &here));
+  if (used > stack_limit) throw c_error(err_operation_failed, "too many nested calls");
+}
+
+// The code object in whose scope lines run that are typed while the activation is stopped.
+c_exec* c_machine::s_state::scope_of(const s_activation& a) {
+  c_exec* exec = a.exec;
+  if (exec->kind == c_exec::kind_main_program) return session->main_exec;
+  if (exec->kind != c_exec::kind_routine) return exec;
+  if (!exec->twin) exec->add_twin(new c_command(exec));
+  return exec->twin;
+}
+
+int c_machine::run(c_exec* exec) {
+  if (!exec->run || exec->run->code.empty()) throw c_error(err_no_main);
+  if (exec->kind == c_exec::kind_routine) throw c_error(err_never_happens);
+  m->test_stack();
+  const int base = m->count();
+  m->push_command(exec);
+  if (!m->n_runs) {
+    m->start = base;
+    m->top->error_mode = 0;
+  }
+  return m->drive(base);
+}
+
+// Runs the top activation and what it calls to its end. base: the first activation that belongs to a nested run.
+int c_machine::s_state::drive(int base) {
+  struct s_count {
+    int& n;
+    explicit s_count(int& n) : n(n) { ++n; }
+    ~s_count() { --n; }
+  } running(n_runs);
+  // The code object of an EXECUTE string does not outlive its run.
+  const bool nested = n_runs > 1 || top->exec->kind == c_exec::kind_execute;
+  if (!nested) {
+    base = 0;
+    c_signal::clear_math(243);
+    c_signal::sigint = 0;
+  }
+  int ok = 1;
+  for (;;) {
+    std::exception_ptr exception;
+    try {
+      while ((top->level > 1 ? loop<false>(nullptr) : loop<true>(nullptr)) == other_loop) {}
+      if (!nested) stay_stopped();
+      return ok;
+    } catch (...) {
+      exception = std::current_exception();
+    }
+    switch (recover(exception, base, nested)) {
+      case go_on: break;
+      case go_on_after_error: ok = 0; break;
+      case stop_after_error: ok = 0; [[fallthrough]];
+      case stop:
+        if (nested) unwind(base);
+        else stay_stopped();
+        return ok;
+    }
+  }
+}
+
+// Decides how execution goes on. Throws on what an outer run must decide.
+c_machine::s_state::e_outcome c_machine::s_state::recover(std::exception_ptr exception, int base, bool nested) {
+  try {
+    std::rethrow_exception(exception);
+  } catch (const s_travel& t) {
+    return arrive(t, base, nested);
+  } catch (const std::string& event) {
+    return handle_event(event, base, nested);
+  } catch (...) {
+  }
+  return handle_error(as_error(exception), base, nested);
+}
+
+// Sends an outcome on to the run that owns the activation, or lets it take effect here.
+c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int base, bool nested) {
+  const bool is_mine = t.kind == s_travel::to_catch || t.kind == s_travel::after_error ? t.frame >= base : !nested;
+  if (!is_mine) {
+    const s_travel on = t;
+    unwind(base);
+    if (n_runs == 1) return stop;
+    throw on;
+  }
+  switch (t.kind) {
+    case s_travel::to_catch: {
+      unwind(t.frame + 1);
+      const s_catch c = catches.back();
+      resume(c.resume);
+      c_data* variable = target(cell(*c.operand), 1);
+      variable->access = 0;
+      variable->set_i4(1);
+      return go_on_after_error;
+    }
+    case s_travel::after_error:
+      unwind(t.frame + 1);
+      top->failed = true;
+      write_lines(machine->err, traceback("Execution halted at: "));
+      return stop_after_error;
+    case s_travel::retall:
+      unwind(0);
+      return stop;
+    case s_travel::stop:
+      // The call that has been broken off is not made again.
+      if (top && is_call(top->pc)) top->pc += top->pc->length;
+      break;
+  }
+  return stop;
+}
+
+c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& error, int base, bool nested) {
+  std::string report = "% Error: ";
+  if (failed) report += failed->name + ": ";
+  failed = nullptr;
+  std::string name;
+  if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
+  else if (error.position) name = machine->get_arg_name(error.position);
+  report += error.format(name) + "\n";
+
+  const bool in_routine = top->exec->cls == c_prog::routine;
+  if (error.code <= err_write_error && in_routine && top->io_label >= 0) {
+    c_error::ms_last = report;
+    resume(top->exec->run->code.data() + top->io_label);
+    return go_on_after_error;
+  }
+  // Code typed at the prompt is no business of the routine that is stopped there.
+  const bool caught = !catches.empty() && catches.back().frame >= start;
+  if (caught || top->error_mode > 0) report += traceback("Error occured at: ");
+  c_error::ms_last = report;
+  if (caught) return arrive({s_travel::to_catch, catches.back().frame}, base, nested);
+
+  write_lines(machine->err, report);
+  int frame = index();
+  switch (top->error_mode) {
+    case 1: frame = 0; break;
+    case 2: frame = std::max(top->error_frame - 1, 0); break;
+    case 3: frame = top->error_frame; break;
+  }
+  return arrive({s_travel::after_error, frame}, base, nested);
+}
+
+c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string& event, int base, bool nested) {
+  failed = nullptr;
+  if (event == "RETALL") return arrive({s_travel::retall}, base, nested);
+  if (event == "RETURN") return return_typed();
+  if (event == "STOP2") write_lines(machine->err, traceback("STOP in "));
+  else if (event == "BREAKPOINT") write_lines(machine->err, traceback("BREAKPOINT in "));
+  else if (event == "SIGINT") write_lines(machine->err, traceback("User interrupt in "));
+  if (event != "SIGINT") top->pc += top->pc->length;
+  if (!nested) return stop;
+  return arrive({s_travel::stop}, base, nested);
+}
+
+// RETURN typed at the prompt ends the routine that is stopped there, and its caller goes on.
+c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
+  if (index() == 0) {
+    machine->err->write_nl("% Error: " + c_error(err_illegal_return).print());
+    return stop_after_error;
+  }
+  machine->err->write_nl("RETURN");
+  leave();
+  if (top->exec->kind == c_exec::kind_main_program) return stop;
+  left_purpose = top->purpose;
+  left_object = top->object;
+  leave();
+  if (!top) return stop;
+  if (top->is_command && top->exec->compile_count != top->compile_count) return stop;
+  top->pc = after_return(top->pc);
+  return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
+}
+
+// Continues the top activation somewhere else: what the broken statement has left behind is dropped.
+void c_machine::s_state::resume(const t_rcode* pc) {
+  leave_loops(pc);
+  while (destroys.size() > top->n_destroys) destroys.pop_back();
+  c_data* const cells = top->temporaries;
+  for (size_t i = 0; i < top->exec->temporaries.size(); ++i)
+    if (cells[i].is_meta()) cells[i].reset();
+  top->pc = pc;
+}
+
+// After the end of the outermost run only a routine or the main program can be stopped, and the prompt is theirs.
+void c_machine::s_state::stay_stopped() {
+  while (top && top->is_command) leave();
+  session->command = top ? scope_of(*top) : session->main_exec;
+}
+
+// ---- the stopped state ----
+
+int c_machine::cont() {
+  if (!m->top || m->top->is_command) throw c_error(err_illegal_continue);
+  if (m->top->failed) m->pass_lines(1, false);
+  m->top->failed = false;
+  m->start = 0;
+  return m->drive(0);
+}
+
+// Moves on over n line markers, or in front of the next one, but never past the end of the routine.
+void c_machine::s_state::pass_lines(int n, bool over) {
+  const t_rcode* pc = top->pc;
+  for (; pc->word0 != op_ret_fun && pc->word0 != op_ret_pro && pc->word0 != op_end; pc += pc->length) {
+    if (pc->word0 != op_line || --n > 0) continue;
+    if (over) pc += pc->length;
+    break;
+  }
+  resume(pc);
+}
+
+void c_machine::skip(int n) {
+  if (n <= 0) throw c_error(err_range);
+  if (!m->top || m->top->is_command) throw c_error(err_nothing_to_skip);
+  m->pass_lines(n, true);
+  m->top->failed = false;
+}
+
+void c_machine::retall() {
+  m->unwind(0);
+  session->command = session->main_exec;
+}
+
+// ---- tracebacks ----
+
+// The routines that run, innermost first, and the main level. Of very many only the ends are shown.
+std::string c_machine::s_state::traceback(const std::string& prefix) {
+  constexpr int inner = 100, outer = 20;
+  size_t width = 6;
+  const int n = count();
+  for (int i = 0; i < n; ++i)
+    if (frames[i].exec->cls == c_prog::routine) width = std::max(width, frames[i].exec->name.size());
+  std::string text, start = "% " + prefix;
+  for (int i = n; i-- > 0;) {
+    if (i == n - inner && i > 2 * outer) {
+      text += start + "... (" + std::to_string(i + 1 - outer) + " more)\n";
+      i = outer - 1;
+    }
+    const c_exec* exec = frames[i].exec;
+    if (exec->cls == c_prog::routine) {
+      const std::string line = std::to_string(frames[i].line);
+      text += start + exec->name + std::string(width + 3 - exec->name.size(), ' ') +
+              std::string(line.size() < 8 ? 8 - line.size() : 0, ' ') + line + "  " + exec->file_name + "\n";
+    } else if (i == 0 && exec->kind == c_exec::kind_main_level) {
+      text += start + "$MAIN$\n";
+    } else {
+      continue;
+    }
+    start = "% " + std::string(prefix.size(), ' ');
+  }
+  return text;
+}
+
+void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) { write_lines(unit, m->traceback(prefix)); }
+
+}  // namespace tq

@@ -1,0 +1,160 @@
+// The main loop: reads lines, sorts them into statements, executive commands, batch files and shell escapes, carries
+// them out and reports what goes wrong. Whatever a line does, the next one is read.
+#include <cstdlib>
+
+#include "compiler/tq_compile.h"
+#include "convert/tq_convert.h"
+#include "core/tq_util.h"
+#include "io/tq_io.h"
+#include "session/tq_getopt.h"
+#include "session/tq_input_scope.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+static const char blanks[] = " \t\r\f\v";
+static const char word_breaks[] = " \t\f";
+
+enum e_command {
+  cmd_compile, cmd_continue, cmd_edit, cmd_full_reset_session, cmd_go, cmd_out, cmd_reset_session, cmd_return,
+  cmd_rnew, cmd_run, cmd_skip, cmd_step, cmd_stepover, cmd_trace
+};
+static const std::vector<std::string> command_names = {
+    ".compile", ".continue", ".edit", ".full_reset_session", ".go", ".out", ".reset_session", ".return",
+    ".rnew", ".run", ".skip", ".step", ".stepover", ".trace"};
+
+void c_session::startup() {
+  run_batch(ms_startup);
+  dlm_init();
+}
+
+void c_session::commander(const std::vector<std::string>& batch_files) {
+  run_batch(batch_files);
+  read_lines();
+}
+
+void c_session::print_error(const std::string& message) {
+  std::string text = "% Error: " + message;
+  if (const c_input* in = compiler->input(); in && in->line_number)
+    text += " at " + in->name + ":" + std::to_string(in->line_number);
+  err->write_nl(text);
+}
+
+// Reads the current input to its end.
+void c_session::read_lines() {
+  try {
+    while (compiler->input()->read_line(1, std::string())) run_line(compiler->input()->line);
+  } catch (const c_error& error) {
+    print_error(error.print());
+  }
+}
+
+void c_session::run_line(const std::string& line) {
+  try {
+    const size_t first = line.find_first_not_of(blanks);
+    if (first == std::string::npos) return;
+    const std::string rest = line.substr(first + 1);
+    switch (line[first]) {
+      case '.': return run_command(line);
+      case '@': {
+        std::vector<std::string> files;
+        split_line(rest, files, word_breaks);
+        return run_batch(files);
+      }
+      case '$': return run_shell(rest);
+      default:
+        if (compiler->compile() == 0) machine->run(command);
+    }
+  } catch (const c_error& error) {
+    print_error(error.print());
+  } catch (const std::exception& error) {
+    print_error(error.what());
+  }
+}
+
+// Without a command, the user's shell.
+void c_session::run_shell(const std::string& text) {
+  std::string shell_command = text;
+  if (text.find_first_not_of(blanks) == std::string::npos) {
+    const char* shell = std::getenv("SHELL");
+    shell_command = shell && *shell ? shell : "/bin/sh";
+  }
+  out->flush();
+  err->flush();
+  if (std::system(shell_command.c_str()) == -1) throw c_error(err_operation_failed, "system");
+}
+
+// An error while a file is looked for drops the files behind it; errors of its lines don't.
+void c_session::run_batch(const std::vector<std::string>& files) {
+  try {
+    for (const std::string& file : files) {
+      const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::main_level);
+      read_lines();
+    }
+  } catch (const c_error& error) {
+    print_error(error.print());
+  }
+}
+
+void c_session::compile_files(const std::vector<std::string>& files) {
+  for (const std::string& file : files) {
+    const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::routine_file);
+    if (ms_options->get_int_opt("print")) c_input::ms_echo = 1;
+    compiler->compile();
+  }
+}
+
+// Values of the main level may be in use by routines that have stopped, so those end first.
+void c_session::forget_variables() {
+  machine->retall();
+  auto& table = main_exec->variable_table;
+  std::erase_if(table.names, [&](const auto& entry) {
+    return entry.second >= table.first_id && entry.second < table.next_id;
+  });
+  table.next_id = table.first_id;
+  main_exec->variables.clear();
+}
+
+void c_session::run_command(const std::string& line) {
+  std::vector<std::string> words;
+  split_line(line, words, word_breaks);
+  const std::string name = words[0];
+  words.erase(words.begin());
+  switch (keyword_match(name, command_names)) {
+    case -2: throw c_error(err_ambiguous_command, name);
+    case -1: throw c_error(err_illegal_command, name);
+    case cmd_compile:
+      main_module->reset();
+      return compile_files(words);
+    case cmd_rnew:
+      main_module->reset();
+      forget_variables();
+      return compile_files(words);
+    case cmd_run:
+      main_module->reset();
+      compile_files(words);
+      machine->retall();
+      if (!main_module->pcode.empty()) machine->run(main_module);
+      return;
+    case cmd_go:
+      machine->retall();
+      machine->run(main_module);
+      return;
+    case cmd_continue:
+      machine->cont();
+      return;
+    case cmd_skip: {
+      int n = 1;
+      if (!words.empty()) c_cvt_util::str_to_num_throw(words[0].c_str(), n);
+      return machine->skip(n);
+    }
+    case cmd_reset_session:
+    case cmd_full_reset_session:
+      machine->retall();
+      reset();
+      init();
+      return startup();
+  }
+}
+
+}  // namespace tq

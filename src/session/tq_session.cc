@@ -1,0 +1,98 @@
+// The session object: how it is made, emptied for a fresh start, and ended.
+#include <cstdio>
+#include <cstdlib>
+
+#include "compiler/tq_compile.h"
+#include "core/tq_osdep.h"
+#include "io/tq_io.h"
+#include "session/tq_getopt.h"
+#include "session/tq_modules.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+c_session* g_session = nullptr;
+
+c_session::c_session() {
+  g_session = this;  // what init makes finds the session through it
+  init();
+}
+
+c_session::~c_session() {
+  reset();
+  try {
+    out->write();
+    out->refresh();
+    err->refresh();
+  } catch (const c_error& error) {
+    std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
+  }
+  delete compiler;
+  delete input;  // saves the history
+  delete ms_options;
+  ms_options = nullptr;
+}
+
+void c_session::exit(int status) {
+  delete g_session;
+  g_session = nullptr;
+  std::exit(status);
+}
+
+// Closes the user's units. What can't be written any more is reported, and the others are closed all the same.
+void c_session::close_files() {
+  c_file_unit::ms_journal = nullptr;
+  for (int lun = 1; lun <= max_lun; ++lun) {
+    c_file_unit* unit = get_file_unit(lun);
+    if (!unit->is_open()) continue;
+    try {
+      unit->close();
+    } catch (const c_error& error) {
+      print_error(error.print());
+    }
+  }
+}
+
+template <class T>
+static void delete_all(T& objects) {
+  for (auto* object : objects) delete object;
+  objects.clear();
+}
+
+// Releases all that the session holds but the command line, the compiler with its inputs, the standard units and the
+// directory stack. Values go before the structures that describe them, and routines before the libraries they are in.
+void c_session::reset() {
+  close_files();
+  delete machine;
+  machine = nullptr;
+  delete main_module;
+  main_module = nullptr;
+  delete main_exec;
+  main_exec = command = nullptr;
+  delete_all(functions.values);
+  delete_all(procedures.values);
+  delete_all(m_replaced);
+  delete_all(commons.values);
+  heap_cells.clear();
+  heap_ids.clear();
+  heap_free.clear();
+  sysvars.clear();
+  delete_all(modules);
+  delete_all(libraries);
+  delete_all(structures.values);
+
+  functions.clear();
+  procedures.clear();
+  commons.clear();
+  sysvar_names.clear();
+  structures.clear();
+  layouts.clear();
+  sources.clear();
+  breakpoints.clear();
+}
+
+void c_session::emit_lineno() { compiler->emit_lineno(); }
+
+std::vector<std::string>& c_session::get_args() { return ms_options->arguments; }
+
+}  // namespace tq

@@ -1,0 +1,46 @@
+// Signals of the process: Ctrl-C becomes a flag that the machine polls, and the flags of arithmetic errors.
+#include <sys/wait.h>
+
+#include <cerrno>
+#include <cfenv>
+
+#include "session/tq_system.h"
+
+namespace tq {
+
+volatile std::sig_atomic_t c_signal::sigint = 0;
+std::atomic<int> c_signal::intdiv{0};
+
+// Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
+extern "C" void tq_sigaction(int signal) {
+  const int saved = errno;
+  if (signal == SIGINT) c_signal::sigint = 1;
+  if (signal == SIGCHLD)
+    while (waitpid(-1, nullptr, WNOHANG) > 0) {}
+  errno = saved;
+}
+
+c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
+  struct sigaction action = {}, old;
+  action.sa_handler = handler;
+  sigemptyset(&action.sa_mask);
+  action.sa_flags = signal == SIGALRM ? 0 : SA_RESTART;
+  if (sigaction(signal, &action, &old) != 0) throw c_error(err_internal, "signal");
+  return old.sa_handler;
+}
+
+void c_signal::setup() { set_sigfun(SIGINT, tq_sigaction); }
+
+void c_signal::handle_child() { set_sigfun(SIGCHLD, tq_sigaction); }
+
+void c_signal::clear_math(int mask) {
+  if (mask & 1) intdiv = 0;
+  if (mask == 243) {
+    std::feclearexcept(FE_ALL_EXCEPT);
+    return;
+  }
+  const int flags = (mask & 16 ? FE_DIVBYZERO : 0) | (mask & 64 ? FE_OVERFLOW : 0) | (mask & 128 ? FE_INVALID : 0);
+  if (flags) std::feclearexcept(flags);
+}
+
+}  // namespace tq

@@ -1,0 +1,154 @@
+// The way into the system: tqmain finds out about the machine, reads the options and the environment, makes the
+// session and hands over to its main loop.
+#include <unistd.h>
+#include <x86intrin.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+
+#include "core/tq_util.h"
+#include "io/tq_io.h"
+#include "session/tq_getopt.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+c_getopt* c_session::ms_options = nullptr;
+s_host_info c_session::ms_host_info;
+std::string c_session::ms_tqdir;
+std::vector<std::string> c_session::ms_startup;
+
+static const char short_options[] = "hv";
+static const char long_options[] =
+    "cache:,ncpu:,print,cmd,gui,help,daemon,fg,no-history,host=,port=,logfile=,output=,"
+    "msr,mmx,sse,sse2,no-msr,no-mmx,no-sse,no-sse2,no-simd";
+
+static const char help_text[] =
+    " -h:           help                           \n"
+    " -v:           show host info                 \n"
+    " --cache=N:    sets L1 data cache to N KByte  \n"
+    " --ncpu=N:     sets # of used CPU's to N      \n"
+    " --cmd:        starts in command line mode    \n"
+    " --gui:        starts in GUI mode             \n"
+    " --mmx:        use MMX extension              \n"
+    " --sse:        use SSE extension              \n"
+    " --sse2:       use SSE2 extension             \n"
+    " --nommx:      don't use MMX extension        \n"
+    " --nosse:      don't use SSE extension        \n"
+    " --nosse2:     don't use SSE2 extension       \n";
+
+static std::string environment(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+static s_host_info probe_host() {
+  s_host_info host;
+  if (const long n = sysconf(_SC_NPROCESSORS_CONF); n > 0) host.ncpu = int(n);
+  if (const long bytes = sysconf(_SC_LEVEL1_DCACHE_SIZE); bytes >= 1024) host.cache_kb = int(bytes / 1024);
+  return host;  // every 64-bit processor has the rest
+}
+
+// What the user says about the machine goes before what was found.
+static void override_host(const c_getopt& options, s_host_info& host) {
+  const struct { const char* name; int s_host_info::*flag; } flags[] = {
+      {"msr", &s_host_info::cycle_counter}, {"mmx", &s_host_info::mmx},
+      {"sse", &s_host_info::sse}, {"sse2", &s_host_info::sse2}};
+  for (const auto& [name, flag] : flags) {
+    if (options.get_int_opt(name)) host.*flag = 1;
+    if (options.get_int_opt(std::string("no-") + name)) host.*flag = 0;
+  }
+  if (options.get_int_opt("no-simd")) host.mmx = host.sse = host.sse2 = 0;
+  if (const int n = options.get_int_opt("ncpu"); n >= 1 && n <= 16) host.ncpu = n;
+  if (const int kb = options.get_int_opt("cache"); kb > 0) host.cache_kb = kb;
+}
+
+static void read_options(int argc, char** argv) {
+  std::vector<std::string> words;
+  split_line(environment("TQ_OPTION"), words, " \t\f");
+  words.insert(words.end(), argv + 1, argv + argc);
+  c_session::ms_options = new c_getopt(short_options, long_options, words);
+  const c_getopt& options = *c_session::ms_options;
+
+  if (!options.undefined.empty()) {
+    std::printf("option not defined: %s\n", options.undefined.c_str());
+    std::exit(1);
+  }
+  if (options.get_int_opt("h") || options.get_int_opt("help")) {
+    std::fputs(help_text, stdout);
+    std::exit(0);
+  }
+  for (const char* missing : {"daemon", "gui"})
+    if (options.get_int_opt(missing)) throw c_error(err_not_implemented, std::string("--") + missing);
+  if (options.get_int_opt("no-history")) c_input_command::ms_hist = 0;
+}
+
+// Processor clock in MHz, measured over a tenth of a second.
+static int measure_clock() {
+  using clock = std::chrono::steady_clock;
+  const auto start = clock::now();
+  const uint64_t ticks = __rdtsc();
+  double seconds;
+  do seconds = std::chrono::duration<double>(clock::now() - start).count();
+  while (seconds < 0.1);
+  return int(double(__rdtsc() - ticks) / seconds / 1e6 + 0.499);
+}
+
+static void print_host(c_file_unit* out) {
+  const s_host_info& host = c_session::ms_host_info;
+  const auto yes_no = [](int flag) { return flag ? "yes" : "no"; };
+  out->write_nl("number of CPU's:  " + std::to_string(host.ncpu));
+  out->write_nl("CPU speed:        " + std::to_string(measure_clock()) + " MHz");
+  out->write_nl("L1 data cache:    " + std::to_string(host.cache_kb) + " Kbyte");
+  out->write_nl(std::string("cycle counter:    ") + yes_no(host.cycle_counter));
+  out->write_nl(std::string("MMX extension:    ") + yes_no(host.mmx));
+  out->write_nl(std::string("SSE extension:    ") + yes_no(host.sse));
+  out->write_nl(std::string("SSE2 extension:   ") + yes_no(host.sse2));
+  out->write();
+}
+
+static void print_banner(c_file_unit* err) {
+  for (const char* line :
+       {"", "Tanqor Language 0.79a (linux x86_64 m64)", "",
+        "If this program is older than 3-6 months, consider downloading a newer version.", "", "", ""})
+    err->write_nl(line);
+}
+
+// The system's own start-up file, then those of the user.
+static std::vector<std::string> startup_files() {
+  std::vector<std::string> users;
+  std::string names = environment("TQ_STARTUP");
+  if (names.empty()) names = environment("PRO_STARTUP");
+  split_line(names, users, " \t\f");
+  users.insert(users.begin(), c_session::ms_tqdir + "/lib/system_functions.pro");
+  return users;
+}
+
+static void start(int argc, char** argv) {
+  read_options(argc, argv);
+  c_session::ms_host_info = probe_host();
+  override_host(*c_session::ms_options, c_session::ms_host_info);
+  c_signal::setup();
+  c_session::ms_tqdir = environment("TQ_DIR");
+  if (c_session::ms_tqdir.empty()) throw c_error(err_internal, "TQ_DIR not set");
+  c_session::ms_startup = startup_files();
+
+  c_session* session = new c_session;
+  print_banner(session->err);
+  if (c_session::ms_options->get_int_opt("v")) print_host(session->out);
+  session->startup();
+  session->commander(c_session::ms_options->files);
+}
+
+}  // namespace tq
+
+extern "C" int tqmain(int argc, char** argv, char** envp) {
+  try {
+    tq::start(argc, argv);
+  } catch (const tq::c_error& error) {
+    std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
+    return 1;
+  }
+  tq::c_session::exit();
+}

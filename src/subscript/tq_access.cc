@@ -1,0 +1,163 @@
+// Elements, file records and tags of variables, as instructions and pending selections reach them.
+#include "subscript/tq_access.h"
+
+namespace tq {
+
+// ---- single elements ----
+
+unsigned char* c_access::element(c_data* base, unsigned n, const int32_t* sub) {
+  int64_t place;
+  if (n == 1 || base->is_scalar()) {
+    place = sub[0];
+    bool inside = uint32_t(sub[0]) < uint32_t(base->nelem());
+    for (unsigned k = 1; k < n; ++k) inside &= sub[k] == 0;
+    if (!inside) throw base->is_defined() ? c_error(err_range, base) : c_error(err_undefined, base);
+  } else if (base->is_array()) {
+    const c_array_desc& d = *base->desc;
+    place = 0;
+    for (unsigned k = 0; k < n; ++k) {
+      if (uint32_t(sub[k]) >= uint32_t(k < d.ndim ? d.extent(k) : 1)) throw c_error(err_range, base);
+      if (k < d.ndim) place += int64_t(sub[k]) * d.fac(k);
+    }
+  } else {
+    throw c_error(err_undefined, base);
+  }
+  return base->elems<unsigned char>() + place * base->get_elem_gen();
+}
+
+void c_access::read_element(const c_data* base, const unsigned char* element, c_data* result) {
+  const c_data::e_type t = base->type;
+  if (!c_data::ms_types[t].is_plain) {
+    const unsigned sid = base->kind;
+    return build(result, result == base, [&](c_data* r) {
+      r->check_misc(t, nullptr);
+      r->un_to_scalar(t, sid, element);
+    });
+  }
+  result->check_misc(t, nullptr);
+  c_data::u_value v;
+  switch (c_data::ms_types[t].size) {
+    case 4: std::memcpy(&v, element, 4); break;
+    case 8: std::memcpy(&v, element, 8); break;
+    default: std::memcpy(&v, element, c_data::ms_types[t].size);
+  }
+  result->create_scalar(t);
+  result->value = v;
+}
+
+void c_access::check_target(const c_data* base) {
+  if (base->segment == c_data::seg_temp || base->segment == c_data::seg_const) throw c_error(err_invalid_lhs);
+  if (base->access & c_data::READ_ONLY) throw c_error(err_fixed_value, base);
+}
+
+void c_access::store_element(c_data* base, unsigned char* element, const c_data* value) {
+  const c_data::s_type& t = c_data::ms_types[value->type];
+  if (value->type == base->type && t.is_plain) {
+    std::memcpy(element, value->data(), t.size);
+    return;
+  }
+  if (t.is_numstr && c_data::ms_types[base->type].is_numstr)
+    return c_data::cvt(value->type, 0, value->data(), base->type, 0, element);
+  c_view target(base->type, base->kind, element, {1, 0, 0});
+  target.store(value);
+}
+
+// ---- subscripts ----
+
+static int64_t record(const t_subscripts& subs) {
+  return subs.size() == 1 && subs[0].form == c_subscript::index ? subs[0].lo : -1;
+}
+
+void c_access::read(c_data* base, const t_subscripts& subs, c_data* result) {
+  if (base->flags & c_data::ASSOC) return m_machine->assoc_rhs(base, record(subs), result);
+  c_view view(base);
+  view.select(subs);
+  view.read(result);
+}
+
+// An array that is stored at scalar subscripts fills a block that begins there. Of a single subscript, which counts
+// through all elements, it takes the array's first row.
+static void make_block(t_subscripts& subs, const c_data* value) {
+  const c_array_desc& d = *value->desc;
+  for (const c_subscript& s : subs)
+    if (s.form != c_subscript::index) return;
+  for (unsigned k = 0; k < d.ndim; ++k)
+    if (k >= subs.size() && subs.size() > 1 && d.extent(k) > 1) throw c_error(err_range, value);
+  for (unsigned k = 0; k < subs.size(); ++k) {
+    if (k >= d.ndim || subs[k].lo < 0) continue;
+    subs[k].form = c_subscript::range;
+    subs[k].hi = int32_t(std::min<int64_t>(int64_t(subs[k].lo) + d.extent(k) - 1, INT32_MAX));
+  }
+}
+
+void c_access::store(c_data* base, t_subscripts& subs, c_data* value) {
+  if (base->flags & c_data::ASSOC) return m_machine->assoc_lhs(base, record(subs), value);
+  check_target(base);
+  if (value->nelem() > 1) make_block(subs, value);
+  c_view view(base);
+  view.select(subs);
+  view.store(value);
+}
+
+// ---- tags ----
+
+c_data* c_access::structure(c_data* v) {
+  if (!v->is_defined()) throw c_error(err_undefined, v);
+  if (v->type == c_data::OBJREF) {
+    if (v->nelem() != 1) throw c_error(err_scalar_required, v);
+    v = m_machine->obj_addr(v->elems<t_ob>()->id, 1);
+  }
+  if (v->type != c_data::STRUCT) throw c_error(err_struct_required, v);
+  return v;
+}
+
+// The instruction's spare units remember the last structure with its field: one those of plain structures, one those
+// of objects, whose class has let the running routine in.
+unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {
+  uint64_t& cache = const_cast<arch::t_rcode*>(site)[is_object ? 5 : 4].cache;
+  const uint32_t op = site->word0;
+  const bool by_name = op == op_sel_tag_name || op == op_get_tag_name || op == op_set_tag_name;
+  if (cache >> 32 == sid) return by_name ? uint32_t(cache) : index;
+  unsigned found = 0;
+  if (by_name && !c_data::ms_strucs->values[sid]->field_index.has(*site[3].name, &found))
+    throw c_error(err_invalid_tag, *site[3].name);
+  if (is_object && !m_machine->obj_access(sid)) throw c_error(err_object_access, 1);
+  cache = uint64_t(sid) << 32 | found;
+  return by_name ? found : index;
+}
+
+// ---- chained accesses ----
+
+c_data* c_access::base(const s_data_ref& r) {
+  c_data* v = m_machine->un_ref(r);
+  return v->flags & (c_data::PTR | c_data::REF) ? m_machine->un_ref_ptr(v, 0) : v;
+}
+
+void c_access::apply_tag(c_view& view, const c_select& level) {
+  const bool is_object = view.type == c_data::OBJREF;
+  if (is_object) {
+    if (view.count() != 1) throw c_error(err_scalar_required, view.owner());
+    t_ob object;
+    view.read(&object);
+    view = c_view(m_machine->obj_addr(object.id, 0));
+  }
+  if (view.type != c_data::STRUCT) throw c_error(err_struct_required, view.owner());
+  // The field was found in the structure that the variable held before the right side ran.
+  if (level.sid && level.sid != view.sid) throw c_error(err_invalid_type, view.owner());
+  view.tag(level.sid ? level.field : field(level.site, view.sid, is_object, int32_t(level.field)));
+}
+
+c_view c_access::view(const c_select_list& list) {
+  c_data* variable = base(list.base);
+  if (variable->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, variable);
+  c_view view(variable);
+  for (unsigned i = 0; i < list.n; ++i) {
+    const c_select& level = list.levels[i];
+    if (level.kind == c_select::subscripts) view.select(level.subs, list.has_tags);
+    else if (level.kind == c_select::tag) apply_tag(view, level);
+    else view.merge();
+  }
+  return view;
+}
+
+}  // namespace tq

@@ -1,0 +1,56 @@
+// What the subscript instructions and pending selections have in common: elements, records of files and tags reached
+// from a variable.
+#pragma once
+#include "machine/tq_machine.h"
+#include "subscript/tq_subscript.h"
+
+namespace tq {
+
+// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts, a tag, or a list of accesses.
+enum e_selection : uint32_t { sel_index = 1, sel_index_2 = 2, sel_tag = 10, sel_general = 11, sel_form = 0x1f };
+
+s_data_ref selection_base(const c_data* sel);
+
+// The instructions of structure constructors.
+void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_ops);
+
+class c_access {
+public:
+  explicit c_access(c_machine* machine) : m_machine(machine) {}
+
+  // One element at scalar subscripts.
+  static unsigned char* element(c_data* base, unsigned n, const int32_t* sub);
+  static void read_element(const c_data* base, const unsigned char* element, c_data* result);
+  static void store_element(c_data* base, unsigned char* element, const c_data* value);
+
+  // The result may be neither the base nor an index list.
+  void read(c_data* base, const t_subscripts& subs, c_data* result);
+  void store(c_data* base, t_subscripts& subs, c_data* value);
+
+  // The structure behind a structure value or a reference to an object.
+  c_data* structure(c_data* v);
+  // The field that a tag instruction means in structures of this id; tests the access to objects.
+  unsigned field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index);
+
+  c_data* base(const s_data_ref& r);
+  c_view view(const c_select_list& list);
+
+  // Elements of temporaries and constants cannot be stored.
+  static void check_target(const c_data* base);
+
+private:
+  void apply_tag(c_view& view, const c_select& level);
+
+  c_machine* m_machine;
+};
+
+// The result of f in a cell that it also reads: built aside and moved in.
+template <class F>
+void build(c_data* result, bool aside, F&& f) {
+  if (!aside) return f(result);
+  c_data value(c_data::seg_temp);
+  f(&value);
+  result->assign(&value);
+}
+
+}  // namespace tq

@@ -1,0 +1,296 @@
+// The machine's instructions for subscripts and tags: reads, stores and pending selections.
+#include <algorithm>
+#include <memory>
+#include "subscript/tq_access.h"
+
+namespace tq {
+
+namespace {
+
+struct s_list_deleter {
+  void operator()(c_select_list* l) const { c_select_list::free(l); }
+};
+using t_list = std::unique_ptr<c_select_list, s_list_deleter>;
+
+// One instruction at work. Its operands are followed when they are needed.
+class c_instruction {
+public:
+  c_instruction(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n)
+      : m_machine(machine), m_access(machine), m_pc(pc), m_ops(ops), m_n(n) {}
+
+  void read(int form);
+  void store(int form);
+  void select(int form);
+  void separate();
+  void get_tag();
+  void set_tag();
+  void select_tag();
+  void last_index();
+  void concat();
+
+private:
+  int last() const { return m_n - 1; }
+  c_data* value(int i) {
+    if (m_ops[i]->is_meta()) m_ops[i] = m_machine->un_meta(m_ops[i], i + 1);
+    return m_ops[i];
+  }
+  // Also lets views of files pass.
+  c_data* base() {
+    if (m_ops[0]->is_meta()) m_ops[0] = m_machine->un_ref_ptr_sel(m_ops[0], 1);
+    return m_ops[0];
+  }
+  c_data* target(int i) {
+    if (m_ops[i]->is_meta()) m_ops[i] = m_machine->un_ref_ptr(m_ops[i], i + 1);
+    return m_ops[i];
+  }
+  bool is_scalar_access(int form);
+  void fill(t_subscripts& subs, int form, bool keep);
+  void release(int from, const c_data* keep) {
+    for (int i = from; i < last(); ++i) m_ops[i]->reset_if_tmp(keep);
+  }
+  int32_t tag_value();  // of a tag given by its number
+  t_list take_list(c_data* selection);
+  t_list start_list(const s_data_ref& base);
+
+  c_machine* m_machine;
+  c_access m_access;
+  const arch::t_rcode* m_pc;
+  c_data** m_ops;
+  int m_n;
+};
+
+// ---- subscripts of an instruction, given as that of its selecting form ----
+
+// Whether all subscripts are scalars; follows them if they may be.
+bool c_instruction::is_scalar_access(int form) {
+  if (form != op_sel_1 && form != op_sel_2 && form != op_sel_vals) return false;
+  bool scalars = true;
+  for (int i = 1; i < last(); ++i) scalars &= value(i)->is_scalar();
+  return scalars;
+}
+
+void c_instruction::fill(t_subscripts& subs, int form, bool keep) {
+  int next = 1;
+  const auto add = [&](int kind) {
+    c_subscript& s = subs.emplace_back();
+    if (kind == 0) return;
+    c_data* first = value(next++);
+    if (kind == 1) return s.set_value(first, keep);
+    c_data* hi = kind == 3 || kind == 5 ? value(next++) : nullptr;
+    c_data* step = kind >= 4 ? value(next++) : nullptr;
+    s.set_range(first, hi, step);
+  };
+  switch (form) {
+    case op_sel_sub:
+      for (unsigned i = 0; i < m_pc[3].word0; ++i) add(m_pc[5 + i].word0);
+      break;
+    case op_sel_level:
+      for (unsigned i = 0; i < m_pc[3].word0; ++i) add(0);
+      break;
+    case op_sel_lo: case op_sel_lohi: case op_sel_lostep: case op_sel_lohistep:
+      add(form - op_sel_lo + 2);
+      break;
+    case op_sel_star_i: add(0); add(1); break;
+    case op_sel_i_star: add(1); add(0); break;
+    default:
+      while (next < last()) add(1);
+  }
+}
+
+using t_indices = boost::container::small_vector<int32_t, 8>;
+
+static t_indices indices(c_data** ops, int n) {
+  t_indices sub(n);
+  for (int k = 0; k < n; ++k) sub[k] = ops[k]->cvt_im();
+  return sub;
+}
+
+void c_instruction::read(int form) {
+  c_data* array = base();
+  if (is_scalar_access(form) && !(array->flags & c_data::ASSOC)) {
+    const t_indices sub = indices(m_ops + 1, m_n - 2);
+    c_data* result = target(last());
+    c_access::read_element(array, c_access::element(array, unsigned(sub.size()), sub.data()), result);
+    return release(0, result);
+  }
+  t_subscripts subs;
+  fill(subs, form, false);
+  c_data* result = target(last());
+  const bool aside = std::find(m_ops, m_ops + last(), result) != m_ops + last();
+  build(result, aside, [&](c_data* r) { m_access.read(array, subs, r); });
+  release(0, result);
+}
+
+void c_instruction::store(int form) {
+  c_data* array = target(0);
+  const bool scalars = is_scalar_access(form);
+  c_data* source = value(last());
+  if (scalars && source->nelem() == 1 && !(array->flags & c_data::ASSOC)) {
+    const t_indices sub = indices(m_ops + 1, m_n - 2);
+    c_access::check_target(array);
+    c_access::store_element(array, c_access::element(array, unsigned(sub.size()), sub.data()), source);
+  } else {
+    t_subscripts subs;
+    fill(subs, form, false);
+    m_access.store(array, subs, source);
+  }
+  release(1, array);
+  source->reset_if_tmp(array);
+}
+
+// ---- pending selections ----
+
+t_list c_instruction::start_list(const s_data_ref& r) {
+  t_list list(c_select_list::alloc());
+  const c_data* variable = m_access.base(r);
+  list->base = r;
+  list->type = variable->type;
+  list->sid = variable->kind;
+  return list;
+}
+
+// The list of a selection that goes on; the cell gives it up.
+t_list c_instruction::take_list(c_data* selection) {
+  if (selection->kind == sel_general) {
+    t_list list(selection->select);
+    selection->set_undef();
+    return list;
+  }
+  t_list list = start_list(selection_base(selection));
+  const uint32_t form = selection->kind & sel_form;
+  if (form != sel_tag) {
+    c_select& level = list->add(c_select::subscripts);
+    level.subs.resize(form);
+    for (unsigned k = 0; k < form; ++k) {
+      level.subs[k].form = c_subscript::index;
+      level.subs[k].lo = selection->value.sub[k];
+    }
+    return list;
+  }
+  list->add_tag(selection->value.sub[0], selection->value.sub[1]);
+  return list;
+}
+
+void c_instruction::select(int form) {
+  c_data* array = m_ops[0];
+  c_data* result = m_ops[last()];
+  t_list list;
+  if (array->flags & c_data::SEL) {
+    list = take_list(array);
+  } else {
+    s_data_ref r;
+    m_machine->make_ref(r, array);
+    if (form != op_sel_vals && is_scalar_access(form)) {
+      const t_indices sub = indices(m_ops + 1, m_n - 2);
+      release(1, nullptr);
+      return result->set_sel_sub(int(sub.size()), r, sub[0], sub.size() == 2 ? sub[1] : 0);
+    }
+    list = start_list(r);
+  }
+  fill(list->add(c_select::subscripts).subs, form, true);
+  release(1, array);
+  result->set_sel_gen(list.release());
+}
+
+void c_instruction::separate() {
+  if (!(m_ops[0]->flags & c_data::SEL)) return;
+  t_list list = take_list(m_ops[0]);
+  list->add(c_select::separator);
+  m_ops[0]->set_sel_gen(list.release());
+}
+
+// ---- tags ----
+
+int32_t c_instruction::tag_value() {
+  if (m_n < 3) return 0;  // by name
+  c_data* v = value(1);
+  v->check_scalar(2);
+  return v->cvt_im();
+}
+
+void c_instruction::get_tag() {
+  c_data* v = value(0);
+  c_data* data = m_access.structure(v);
+  const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
+  c_data* result = target(last());
+  build(result, result == v || result == data, [&](c_data* r) { data->get_field(field, r); });
+  release(0, result);
+}
+
+void c_instruction::set_tag() {
+  c_data* v = target(0);
+  if (v->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, 1);
+  c_data* data = m_access.structure(v);
+  const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
+  c_data* source = value(last());
+  c_access::check_target(data);
+  data->set_field(field, source);
+  release(1, v);
+  source->reset_if_tmp(v);
+}
+
+void c_instruction::select_tag() {
+  c_data* result = m_ops[last()];
+  const int32_t index = tag_value();
+  if (m_ops[0]->flags & c_data::SEL) {
+    t_list list = take_list(m_ops[0]);
+    // Behind a reference to an object lies a class that is known only when the access is carried out.
+    if (list->type == c_data::STRUCT) list->add_tag(list->sid, m_access.field(m_pc, list->sid, false, index));
+    else if (list->type == c_data::OBJREF || list->type == c_data::UNDEFINED) list->add_tag(m_pc, index);
+    else throw c_error(err_struct_required, 1);
+    return result->set_sel_gen(list.release());
+  }
+  s_data_ref r;
+  m_machine->make_ref(r, m_ops[0]);
+  c_data* v = m_access.base(r);
+  if (v->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, 1);
+  const c_data* data = m_access.structure(v);
+  result->set_sel_tag(r, data->kind, m_access.field(m_pc, data->kind, v != data, index));
+}
+
+// ---- the rest ----
+
+// The base is only looked at, through copies of what stands for it: the subscript that asks comes next.
+void c_instruction::last_index() {
+  const unsigned dimension = m_pc[3].word0;
+  c_view::t_shape shape;
+  c_data copy;
+  if (m_ops[0]->is_meta()) copy.clone(m_ops[0]);
+  if (copy.flags & c_data::SEL) shape = m_access.view(*take_list(&copy)).shape();
+  else shape = c_view(copy.is_meta() ? m_machine->un_ref_ptr(&copy, 1) : m_ops[0]).shape();
+  if (shape.empty()) throw c_error(err_array_required, 1);
+  if (dimension > shape.size()) throw c_error(err_range, 1);
+  int32_t n = 1;
+  for (int32_t extent : shape) n *= extent;
+  target(last())->set_i4((dimension ? shape[dimension - 1] : n) - 1);
+}
+
+void c_instruction::concat() {
+  for (int i = 0; i < last(); ++i) value(i);
+  c_data* result = target(last());
+  m_machine->concat(last(), m_ops, result);
+  release(0, result);
+}
+
+}  // namespace
+
+void c_machine::access_op(const arch::t_rcode* pc, c_data** ops, int n_ops) {
+  c_instruction instruction(this, pc, ops, n_ops);
+  const int op = int(pc->word0);
+  switch (op) {
+    case op_struct_named: case op_struct_named_tags: case op_struct_anon:
+      return construct(this, pc, ops, n_ops);
+    case op_sel_sep: return instruction.separate();
+    case op_sel_tag_name: case op_sel_tag_index: return instruction.select_tag();
+    case op_get_tag_name: case op_get_tag_index: return instruction.get_tag();
+    case op_set_tag_name: case op_set_tag_index: return instruction.set_tag();
+    case op_concat: return instruction.concat();
+    case op_last_index: return instruction.last_index();
+  }
+  // Selecting, reading and storing forms have the same operands.
+  if (op >= op_lsub) instruction.store(op - op_lsub + op_sel_sub);
+  else if (op >= op_rsub) instruction.read(op - op_rsub + op_sel_sub);
+  else instruction.select(op);
+}
+
+}  // namespace tq

@@ -1,0 +1,125 @@
+// Brackets: [a, b, ...] joins values into an array.
+#include <algorithm>
+#include "subscript/tq_access.h"
+
+namespace tq {
+
+// What a bracket will give, worked out before anything is touched.
+struct s_join {
+  c_data::e_type type;
+  unsigned sid;
+  const c_struct_desc* layout;
+  int size;
+  unsigned dim;  // along which the operands are joined
+  std::vector<int32_t> extents;
+  int32_t count = 1;
+
+  s_join(int n, c_data** ops);
+  int32_t length(const c_data* v) const { return v->is_array() && v->desc->ndim > dim ? v->desc->extent(dim) : 1; }
+
+private:
+  void find_type(int n, c_data** ops);
+  void find_extents(int n, c_data** ops);
+};
+
+s_join::s_join(int n, c_data** ops) {
+  ops[0]->get_type_info(type, sid, layout, size);
+  find_type(n, ops);
+  find_extents(n, ops);
+}
+
+void s_join::find_type(int n, c_data** ops) {
+  for (int i = 0; i < n; ++i) {
+    type = c_data::ms_promote_db[type][ops[i]->type];
+    if (type == c_data::UNDEFINED) throw c_error(err_undefined, i + 1);
+    if (type == c_data::STRUCT && c_data::ms_strucs->values[ops[i]->kind]->layout_id != layout->layout_id)
+      throw c_error(err_invalid_type, i + 1);
+  }
+  if (type != c_data::STRUCT) size = c_data::ms_types[type].size;
+}
+
+// Arrays that brackets have just made remember their level: outer brackets join them along the next dimension.
+void s_join::find_extents(int n, c_data** ops) {
+  dim = INT32_MAX;
+  for (int i = 0; i < n; ++i) dim = std::min(dim, ops[i]->is_array() ? ops[i]->desc->cc : 0);
+  const c_array_desc* first = ops[0]->shape();
+  extents.assign(std::max(first ? first->ndim : 0, dim + 1), 1);
+  if (first) std::copy_n(first->dims.begin(), first->ndim, extents.begin());
+
+  int64_t total = 0;
+  for (int i = 0; i < n; ++i) {
+    const c_array_desc* d = ops[i]->shape();
+    for (unsigned k = 0; k < std::max<size_t>(extents.size(), d ? d->ndim : 0); ++k) {
+      const int32_t extent = d && k < d->ndim ? d->extent(k) : 1;
+      if (k != dim && extent != (k < extents.size() ? extents[k] : 1)) throw c_error(err_size_mismatch, i + 1);
+    }
+    total += length(ops[i]);
+  }
+  int64_t all = total;
+  for (unsigned k = 0; k < extents.size(); ++k)
+    if (k != dim && (all *= extents[k]) > INT32_MAX) break;
+  if (all > INT32_MAX) throw c_error(err_too_many_elements);
+  extents[dim] = int32_t(total);
+  count = int32_t(all);
+}
+
+// Operand after operand, each in runs that lie a whole joined length apart.
+static void join(const s_join& j, int n, c_data** ops, c_data* result) {
+  int64_t block = j.size;
+  for (unsigned k = 0; k < j.dim; ++k) block *= j.extents[k];
+  const int64_t stride = block * j.extents[j.dim];
+  const int32_t rows = int32_t(int64_t(j.count) * j.size / stride);
+  unsigned char* to = result->elems<unsigned char>();
+  for (int i = 0; i < n; ++i) {
+    c_data* v = ops[i];
+    if (rows == 1) {
+      c_data::cvt(v->nelem(), v->type, j.sid, v->data(), j.type, j.sid, to);
+    } else {
+      const s_axis run{v->nelem() / rows, 0, j.size};
+      c_view(j.type, j.sid, to, run, {rows, 0, stride}).store(v);
+    }
+    to += block * j.length(v);
+  }
+}
+
+// a = [a, ...] goes on behind the elements of a where its storage has room. The array grows when all is there.
+static bool extend(const s_join& j, int n, c_data** ops, c_data* result) {
+  if (ops[0] != result || !result->is_array() || result->type != j.type || result->desc->ndim > j.dim + 1) return false;
+  if (std::find(ops + 1, ops + n, result) != ops + n || !result->fits(j.type, j.count, j.size)) return false;
+  result->check_misc(j.type, result->desc);
+  unsigned char* to = result->elems<unsigned char>() + size_t(result->nelem()) * j.size;
+  for (int i = 1; i < n; ++i) {
+    c_data::cvt(ops[i]->nelem(), ops[i]->type, 0, ops[i]->data(), j.type, 0, to);
+    to += size_t(ops[i]->nelem()) * j.size;
+  }
+  result->desc->reform(unsigned(j.extents.size()), j.extents.data(), j.count);
+  return true;
+}
+
+// [x] makes an array of a scalar and passes an array on.
+static void enclose(c_data* x, c_data* result) {
+  if (!x->is_defined()) throw c_error(err_undefined, 1);
+  const unsigned level = x == result && x->is_array() ? x->desc->cc : 0;
+  if (x->is_array()) {
+    if (x != result) result->assign(x);
+  } else {
+    c_data value(c_data::seg_temp);
+    value.scalar_to_array(x);
+    result->assign(&value);
+  }
+  if (result->segment == c_data::seg_temp) result->desc->cc = level + 1;
+}
+
+void c_machine::concat(int n, c_data** operands, c_data* result) {
+  if (n == 1) return enclose(operands[0], result);
+  const s_join j(n, operands);
+  if (!extend(j, n, operands, result)) {
+    c_data value(c_data::seg_temp);
+    value.create_array(j.type, j.sid, j.layout, unsigned(j.extents.size()), j.extents.data(), c_data::no_zero);
+    join(j, n, operands, &value);
+    result->assign(&value);
+  }
+  if (result->segment == c_data::seg_temp) result->desc->cc = 1;
+}
+
+}  // namespace tq

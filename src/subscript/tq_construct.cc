@@ -1,0 +1,132 @@
+// Structure constructors: {NAME}, {NAME, values or tags} and {tags}, with the classes that they inherit.
+#include "session/tq_system.h"
+#include "subscript/tq_access.h"
+
+namespace tq {
+
+// The fields of a definition that is being gathered.
+struct s_fields {
+  std::vector<std::string> names;
+  std::vector<const c_data*> protos;
+  std::vector<unsigned> supers;  // the class whose first field this is, else 0
+
+  void add(const std::string& name, const c_data* proto, unsigned super = 0) {
+    names.push_back(name);
+    protos.push_back(proto);
+    supers.push_back(super);
+  }
+};
+
+static bool find_struct(const c_session* session, const std::string& name, unsigned* id) {
+  return session->structures.has(name, id) && session->structures.values[*id]->defined;
+}
+
+static bool is_running(const c_machine* machine, const std::string& routine) {
+  for (int i = 0; i < machine->n_frames(); ++i)
+    if (const c_exec* exec = machine->frame(i).exec; exec && exec->name == routine) return true;
+  return false;
+}
+
+// A structure that nobody has defined yet is defined by the procedure NAME__DEFINE. That one holds the constructor with
+// the tags, which must not call it again.
+static bool find_or_run_definition(c_machine* machine, const std::string& name, unsigned* id) {
+  c_session* session = machine->session;
+  if (find_struct(session, name, id)) return true;
+  const std::string routine = name + "__DEFINE";
+  if (is_running(machine, routine)) return false;
+  session->resolve_name(routine, arch::call_pro, 0, 0, c_session::not_fatal);
+  if (!session->has_pro_code(routine)) return false;
+  machine->execute(routine);
+  return find_struct(session, name, id);
+}
+
+static unsigned find_class(c_machine* machine, const std::string& name) {
+  unsigned id;
+  if (!find_or_run_definition(machine, name, &id)) throw c_error(err_struct_not_defined, name);
+  return id;
+}
+
+// An item of a constructor, three units: how it is written, its name, its value.
+struct s_item {
+  enum e_kind : uint32_t { value, tag, inherits };
+  const arch::t_rcode* units;
+
+  uint32_t kind() const { return units[0].word0; }
+  const std::string& name() const { return *units[1].name; }
+};
+
+class c_constructor {
+public:
+  c_constructor(c_machine* machine, const arch::t_rcode* items, c_data** values, int n)
+      : m_machine(machine), m_items(items), m_values(values), m_n(n) {}
+
+  unsigned define(const std::string& name);
+  void fill(c_data* result);
+
+private:
+  s_item item(int i) const { return {m_items + 3 * i}; }
+
+  c_machine* m_machine;
+  const arch::t_rcode* m_items;
+  c_data** m_values;
+  int m_n;
+};
+
+unsigned c_constructor::define(const std::string& name) {
+  s_fields fields;
+  for (int i = 0; i < m_n; ++i) {
+    if (item(i).kind() == s_item::value) throw c_error(err_struct_not_defined, name);
+    if (item(i).kind() == s_item::tag) {
+      fields.add(item(i).name(), m_values[i]);
+      continue;
+    }
+    const unsigned super = find_class(m_machine, item(i).name());
+    const c_struct_desc& desc = *m_machine->session->structures.values[super];
+    for (size_t k = 0; k < desc.fields.size(); ++k)
+      fields.add(desc.field_names[k], &desc.fields[k].proto, k ? 0 : super);
+  }
+  return m_machine->session->define_struct(name, fields.names, fields.protos, fields.supers);
+}
+
+void c_constructor::fill(c_data* result) {
+  const c_struct_desc& desc = *m_machine->session->structures.values[result->kind];
+  unsigned field = 0;
+  for (int i = 0; i < m_n; ++i) {
+    if (item(i).kind() == s_item::inherits) {
+      field += unsigned(m_machine->session->structures.values[find_class(m_machine, item(i).name())]->fields.size());
+      continue;
+    }
+    if (item(i).kind() == s_item::tag && (field >= desc.fields.size() || desc.field_names[field] != item(i).name()))
+      throw c_error(err_invalid_tag, item(i).name());
+    result->set_field(field++, m_values[i]);
+  }
+}
+
+void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_ops) {
+  const int n = n_ops - 1;
+  const bool named = pc->word0 != op_struct_anon;
+  const arch::t_rcode* items = pc + 4;
+  for (int i = 0; i < n; ++i) {
+    if (items[3 * i].word0 == s_item::inherits) continue;
+    if (ops[i]->is_meta()) ops[i] = machine->un_meta(ops[i], i + 1);
+    ops[i]->check_def(i + 1);
+  }
+
+  c_constructor constructor(machine, items, ops, n);
+  unsigned id;
+  if (!named) id = constructor.define(std::string());
+  else if (!find_or_run_definition(machine, *pc[2].name, &id)) {
+    if (n == 0) throw c_error(err_struct_not_defined, *pc[2].name);
+    id = constructor.define(*pc[2].name);
+  }
+
+  c_data value(c_data::seg_temp);
+  value.create_struct(id);
+  constructor.fill(&value);
+  c_data* result = ops[n];
+  if (result->is_meta()) result = machine->un_ref_ptr(result, n_ops);
+  result->assign(&value);
+  for (int i = 0; i < n; ++i) ops[i]->reset_if_tmp(result);
+}
+
+}  // namespace tq

@@ -1,0 +1,173 @@
+// Pending selections: cells that stand for a[i], a[i].b and the like until the access is carried out, and records of
+// files.
+#include "io/tq_io.h"
+#include "session/tq_system.h"
+#include "subscript/tq_access.h"
+
+namespace tq {
+
+// ---- the cell ----
+
+static void set_form(c_data* v, uint8_t flags) {
+  v->type = c_data::UNDEFINED;
+  v->flags = c_data::UNDEF | flags;
+}
+
+s_data_ref selection_base(const c_data* sel) {
+  if (sel->kind == sel_general) return sel->select->base;
+  s_data_ref r;
+  r.kind = sel->kind & ~sel_form;
+  if (r.kind == c_data::ref_cell) r.cell = sel->target;
+  else r.heap_id = sel->heap_id;
+  return r;
+}
+
+static void set_ref(c_data* v, uint32_t form, const s_data_ref& r) {
+  v->free();
+  v->kind = form | r.kind;
+  if (r.kind == c_data::ref_cell) v->target = r.cell;
+  else v->heap_id = r.heap_id;
+}
+
+void c_data::new_ref(const s_data_ref& r) {
+  set_ref(this, 0, r);
+  set_form(this, REF);
+}
+
+void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
+  set_ref(this, form, r);
+  set_form(this, SEL);
+  value.sub[0] = i;
+  value.sub[1] = j;
+}
+
+void c_data::set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag) { set_sel_sub(sel_tag, r, sid, tag); }
+
+void c_data::set_sel_gen(c_select_list* l) {
+  free();
+  set_form(this, SEL | ALLOC);
+  kind = sel_general;
+  select = l;
+}
+
+void c_data::free_sel() { c_select_list::free(select); }
+
+void c_data::clone_sel_gen(const c_data* src) {
+  if (src == this) return;
+  c_select_list* l = c_select_list::alloc();
+  l->copy(*src->select);
+  set_sel_gen(l);
+}
+
+void c_data::clone_sel(const c_data* src) {
+  if (src->kind == sel_general) clone_sel_gen(src);
+  else if (src != this) set_sel_sub(src->kind & sel_form, selection_base(src), src->value.sub[0], src->value.sub[1]);
+}
+
+// ---- carrying it out ----
+
+static bool is_element(const c_data* sel) {
+  const uint32_t form = sel->kind & sel_form;
+  return form == sel_index || form == sel_index_2;
+}
+
+static t_subscripts subscripts_of(const c_data* sel) {
+  t_subscripts subs(sel->kind & sel_form);
+  for (unsigned k = 0; k < subs.size(); ++k) {
+    subs[k].form = c_subscript::index;
+    subs[k].lo = sel->value.sub[k];
+  }
+  return subs;
+}
+
+static bool is_subscripts(const c_select_list& list) {
+  return list.n == 1 && list.levels[0].kind == c_select::subscripts;
+}
+
+void c_machine::rhs_sel(c_data* sel) {
+  c_access access(this);
+  c_data value(c_data::seg_temp);
+  c_data* base = access.base(selection_base(sel));
+  if (is_element(sel)) {
+    if (base->flags & c_data::ASSOC) access.read(base, subscripts_of(sel), &value);
+    else c_access::read_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), &value);
+  } else if (sel->kind != sel_general) {
+    c_data* data = access.structure(base);
+    if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
+    data->get_field(sel->value.sub[1], &value);
+  } else if (is_subscripts(*sel->select)) {
+    access.read(base, sel->select->levels[0].subs, &value);
+  } else {
+    access.view(*sel->select).read(&value);
+  }
+  base->reset_if_tmp();
+  sel->free_and_move(&value);
+}
+
+// Subscripts of subscripts are no place to store in; those of a field are.
+static void check_levels(const c_select_list& list) {
+  bool subscripted = false;
+  for (unsigned i = 0; i < list.n; ++i) {
+    const c_select::e_kind kind = list.levels[i].kind;
+    if (kind == c_select::subscripts && subscripted) throw c_error(err_invalid_lhs);
+    if (kind != c_select::separator) subscripted = kind == c_select::subscripts;
+  }
+}
+
+void c_machine::lhs_sel(c_data* sel, c_data* value) {
+  if (!value->is_defined()) throw c_error(err_undefined, value);
+  c_access access(this);
+  c_data* base = access.base(selection_base(sel));
+  if (is_element(sel)) {
+    if (base->flags & c_data::ASSOC || value->nelem() > 1) {
+      t_subscripts subs = subscripts_of(sel);
+      access.store(base, subs, value);
+    } else {
+      c_access::check_target(base);
+      c_access::store_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), value);
+    }
+  } else if (sel->kind != sel_general) {
+    c_data* data = access.structure(base);
+    if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
+    c_access::check_target(data);
+    data->set_field(sel->value.sub[1], value);
+  } else if (is_subscripts(*sel->select)) {
+    access.store(base, sel->select->levels[0].subs, value);
+  } else {
+    check_levels(*sel->select);
+    c_view view = access.view(*sel->select);
+    c_access::check_target(view.owner());
+    view.store(value);
+  }
+  sel->reset();
+}
+
+// ---- records of files ----
+
+static c_file_unit* record_unit(const c_machine* machine, const c_data* file, int64_t record) {
+  if (record < 0) throw c_error(err_range, file);
+  if (!c_data::ms_types[file->type].is_numeric) throw c_error(err_not_implemented, "assoc for non-numeric types");
+  return machine->session->get_file_unit(file->value.file.unit);
+}
+
+void c_machine::assoc_rhs(c_data* file, int64_t record, c_data* result) {
+  c_file_unit* unit = record_unit(this, file, record);
+  const int64_t size = int64_t(c_data::ms_types[file->type].size) * file->desc->nelem;
+  c_data value(c_data::seg_temp);
+  value.create_array(file->type, file->desc, c_data::zero);
+  unit->set_pos(file->value.file.offset + record * size);
+  unit->read(value.data(), size);
+  result->assign(&value);
+}
+
+void c_machine::assoc_lhs(c_data* file, int64_t record, c_data* value) {
+  if (record < 0) throw c_error(err_range, file);
+  if (value->type != file->type) throw c_error(err_invalid_type, value);
+  if (value->nelem() != file->desc->nelem) throw c_error(err_size_mismatch);
+  c_file_unit* unit = record_unit(this, file, record);
+  const int64_t size = int64_t(c_data::ms_types[file->type].size) * file->desc->nelem;
+  unit->set_pos(file->value.file.offset + record * size);
+  unit->writeu(value->data(), size);
+}
+
+}  // namespace tq
