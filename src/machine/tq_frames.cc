@@ -14,7 +14,7 @@ void c_machine::s_state::set_top(s_activation* a) {
 
 s_activation* c_machine::s_state::push(c_exec* exec) {
   const size_t n = count();
-  if (n >= size_t(max_frames)) throw c_error(err_operation_failed, "too many nested calls");
+  if (n >= size_t(max_frames) && exec->cls == c_prog::routine) throw c_error(err_operation_failed, "too many nested calls");
   if (frames.size() == n) frames.emplace_back();
   s_activation* a = &frames[n];
   a->exec = exec;

@@ -13,6 +13,12 @@ namespace {
 
 bool is_call(const t_rcode* pc) { return pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro; }
 
+// Writes a text of whole lines.
+void write_lines(c_file_unit* unit, const std::string& text) {
+  for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
+    unit->write_nl(text.substr(at, end - at));
+}
+
 // Other exceptions, such as exhausted memory, are errors like any other.
 c_error as_error(std::exception_ptr e) {
   try {
@@ -130,7 +136,7 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
     case s_travel::after_error:
       unwind(t.frame + 1);
       top->failed = true;
-      machine->err->write(traceback("Execution halted at: "));
+      write_lines(machine->err, traceback("Execution halted at: "));
       return stop_after_error;
     case s_travel::retall:
       unwind(0);
@@ -164,7 +170,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   c_error::ms_last = report;
   if (caught) return arrive({s_travel::to_catch, catches.back().frame}, base, nested);
 
-  machine->err->write(report);
+  write_lines(machine->err, report);
   int frame = index();
   switch (top->error_mode) {
     case 1: frame = 0; break;
@@ -178,9 +184,9 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string
   failed = nullptr;
   if (event == "RETALL") return arrive({s_travel::retall}, base, nested);
   if (event == "RETURN") return return_typed();
-  if (event == "STOP2") machine->err->write(traceback("STOP in "));
-  else if (event == "BREAKPOINT") machine->err->write(traceback("BREAKPOINT in "));
-  else if (event == "SIGINT") machine->err->write(traceback("User interrupt in "));
+  if (event == "STOP2") write_lines(machine->err, traceback("STOP in "));
+  else if (event == "BREAKPOINT") write_lines(machine->err, traceback("BREAKPOINT in "));
+  else if (event == "SIGINT") write_lines(machine->err, traceback("User interrupt in "));
   if (event != "SIGINT") top->pc += top->pc->length;
   if (!nested) return stop;
   return arrive({s_travel::stop}, base, nested);
@@ -189,7 +195,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string
 // RETURN typed at the prompt ends the routine that is stopped there, and its caller goes on.
 c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   if (index() == 0) {
-    machine->err->write("% Error: " + c_error(err_illegal_return).print() + "\n");
+    machine->err->write_nl("% Error: " + c_error(err_illegal_return).print());
     return stop_after_error;
   }
   machine->err->write_nl("RETURN");
@@ -255,14 +261,19 @@ void c_machine::retall() {
 
 // ---- tracebacks ----
 
-// The routines that run, innermost first, and the main level.
+// The routines that run, innermost first, and the main level. Of very many only the ends are shown.
 std::string c_machine::s_state::traceback(const std::string& prefix) {
+  constexpr int inner = 100, outer = 20;
   size_t width = 6;
   const int n = count();
   for (int i = 0; i < n; ++i)
     if (frames[i].exec->cls == c_prog::routine) width = std::max(width, frames[i].exec->name.size());
   std::string text, start = "% " + prefix;
   for (int i = n; i-- > 0;) {
+    if (i == n - inner && i > 2 * outer) {
+      text += start + "... (" + std::to_string(i + 1 - outer) + " more)\n";
+      i = outer - 1;
+    }
     const c_exec* exec = frames[i].exec;
     if (exec->cls == c_prog::routine) {
       const std::string line = std::to_string(frames[i].line);
@@ -278,6 +289,6 @@ std::string c_machine::s_state::traceback(const std::string& prefix) {
   return text;
 }
 
-void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) { unit->write(m->traceback(prefix)); }
+void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) { write_lines(unit, m->traceback(prefix)); }
 
 }  // namespace tq

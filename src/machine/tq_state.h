@@ -114,7 +114,7 @@ struct c_machine::s_state {
   struct s_destroy { std::vector<uint32_t> ids; size_t next; };
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
-  static constexpr int max_frames = 100000;
+  static constexpr int max_frames = 100000;  // and some more for what is typed when it is reached
   static constexpr size_t max_stack = size_t(1) << 25;
 
   explicit s_state(c_machine* machine);
@@ -127,7 +127,7 @@ struct c_machine::s_state {
   c_data registers[32];    // operand kind 3
   const c_data* except;    // !EXCEPT
 
-  c_fixed_vector<s_activation> frames{max_frames};
+  c_fixed_vector<s_activation> frames{max_frames + 1000};
   s_activation* top = nullptr;  // null when nothing runs
   c_fixed_vector<c_data> stack{max_stack};  // cells of inner activations
   c_data* stack_top;
