@@ -207,6 +207,14 @@ s_token c_scanner::scan_word() {
   return t;
 }
 
+std::string c_scanner::marks() const {
+  const c_input* input = m_inputs.top();
+  std::string marks(m_margin, ' ');
+  for (size_t i = 0; int(marks.size()) < input->token_start; ++i)
+    marks += i < input->last_line.size() && input->last_line[i] == '\t' ? '\t' : ' ';
+  return marks.append(std::max(input->token_end - input->token_start, 1), '^');
+}
+
 // ---- literals ----
 
 void c_scanner::read_suffix(s_token& t) {
