@@ -21,7 +21,9 @@ struct c_compiler::s_state {
 c_compiler::c_compiler(c_session* session) : m(new s_state(session)) {}
 c_compiler::~c_compiler() = default;
 
-void c_compiler::push_input(const std::string& text, c_input::e_input kind, e_mode mode) { m->inputs.push(text, kind, mode); }
+void c_compiler::push_input(const std::string& text, c_input::e_input kind, e_mode mode) {
+  m->inputs.push(text, kind, mode);
+}
 void c_compiler::pop_input() { m->inputs.pop(); }
 c_input* c_compiler::input() const { return m->inputs.top(); }
 

@@ -199,7 +199,7 @@ void c_machine::s_state::name_sysvar(const std::string& name, c_data* result) {
     v->set_sg(text);
     v->access = access;
   }
-  machine->make_ref(target(result, 1), v);
+  machine->make_ref(result, v);
 }
 
 // ---- conditions ----
