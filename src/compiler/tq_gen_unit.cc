@@ -64,7 +64,8 @@ void c_generator::common(const std::vector<std::string>& names) {
     uint64_t address;
     const bool is_used = m_exec->has_var(variables[i], address);
     const bool is_bound = is_used && known && address == c_exec::address(i, known->id);
-    if ((is_used && !is_bound) || std::find(variables.begin(), variables.begin() + i, variables[i]) != variables.begin() + i)
+    const auto here = variables.begin() + i;
+    if ((is_used && !is_bound) || std::find(variables.begin(), here, *here) != here)
       throw c_error(err_name_defined, variables[i]);
   }
 

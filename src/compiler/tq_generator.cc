@@ -149,9 +149,9 @@ static constexpr t_binary binary_operators[] = {
     &c_machine::bin_minor_le,  &c_machine::bin_minor_lt,  &c_machine::bin_minor_bit_and, &c_machine::bin_minor_bit_or,
     &c_machine::bin_minor_bit_xor};
 static constexpr t_unary unary_operators[] = {
-    &c_machine::una_minor_neg,   &c_machine::una_minor_bit_not, &c_machine::una_minor_log_not, &c_machine::una_minor_abs,
-    &c_machine::una_minor_alog,  &c_machine::una_minor_alog10,  &c_machine::una_minor_cos,     &c_machine::una_minor_exp,
-    &c_machine::una_minor_sin,   &c_machine::una_minor_sqrt,    &c_machine::una_minor_tan};
+    &c_machine::una_minor_neg,  &c_machine::una_minor_bit_not, &c_machine::una_minor_log_not, &c_machine::una_minor_abs,
+    &c_machine::una_minor_alog, &c_machine::una_minor_alog10,  &c_machine::una_minor_cos,     &c_machine::una_minor_exp,
+    &c_machine::una_minor_sin,  &c_machine::una_minor_sqrt,    &c_machine::una_minor_tan};
 
 // Computes with constants. What fails or would warn is left to the running program.
 template <class F>

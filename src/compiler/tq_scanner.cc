@@ -37,8 +37,8 @@ constexpr s_word reserved_words[] = {
 int word_token(const std::string& word) {
   if (word.size() < 2 || word.size() > 16) return tok_name;
   const auto end = std::end(reserved_words);
-  const auto found = std::lower_bound(std::begin(reserved_words), end, word,
-                                      [](const s_word& w, const std::string& text) { return text.compare(w.text) > 0; });
+  const auto precedes = [](const s_word& w, const std::string& text) { return text.compare(w.text) > 0; };
+  const auto found = std::lower_bound(std::begin(reserved_words), end, word, precedes);
   return found != end && word == found->text ? found->token : tok_name;
 }
 
