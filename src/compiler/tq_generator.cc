@@ -133,6 +133,8 @@ bool c_generator::write_to(t_pcode result, t_pcode target) {
   if (m_last == none || !is_temp(result) || !(m_code.back() == result)) return false;
   const unsigned op = m_code[m_last].word0;
   if (!opcode::ms_ops[op].writes_result || op == op_deref || (op >= op_sel_sub && op <= op_sel_tag_index)) return false;
+  // x = x++ keeps the old value, which is stored last.
+  if ((op == op_inc_post || op == op_dec_post) && m_code[m_last + 2] == target) return false;
   m_code.back() = target;
   return true;
 }
