@@ -128,7 +128,7 @@ template <class D>
 static double cutoff(const D& distribution, double p, double lowest) {
   if (p == 0) return infinity;
   if (p == 1) return lowest;
-  return bm::quantile(bm::complement(distribution, p));
+  return bm::quantile(bm::complement(distribution, p)) + 0.0;  // no negative zero
 }
 
 double normal_cdf(double x) { return 0.5 * std::erfc(-x / std::sqrt(2.)); }
