@@ -109,10 +109,17 @@ double ibeta(double a, double b, double x) { return bm::ibeta(a, b, x, policy); 
 
 // ---- Bessel functions ----
 
-double bessel_i(double x, double order) { return bm::cyl_bessel_i(order, x, policy); }
-double bessel_j(double x, double order) { return bm::cyl_bessel_j(order, x, policy); }
-double bessel_k(double x, double order) { return bm::cyl_bessel_k(order, x, policy); }
-double bessel_y(double x, double order) { return bm::cyl_neumann(order, x, policy); }
+// Where the library gives up, because the value is infinite or it computes with infinities, this is the limit.
+static double or_limit(double value, double x, double order, double limit) {
+  return std::isnan(value) && !std::isnan(x + order) ? limit : value;
+}
+
+double bessel_i(double x, double order) { return or_limit(bm::cyl_bessel_i(order, x, policy), x, order, infinity); }
+double bessel_k(double x, double order) { return or_limit(bm::cyl_bessel_k(order, x, policy), x, order, infinity); }
+double bessel_j(double x, double order) { return or_limit(bm::cyl_bessel_j(order, x, policy), x, order, 0); }
+double bessel_y(double x, double order) {
+  return or_limit(bm::cyl_neumann(order, x, policy), x, order, std::isinf(x) ? 0 : -infinity);
+}
 
 // ---- distributions ----
 // Small probabilities keep their digits: nothing is computed as 1 - p. The ends of the ranges, which the library
