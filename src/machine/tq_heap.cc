@@ -191,7 +191,8 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
     if (a.exec->twin) visit_cells(a.exec->twin->variables.data(), a.exec->twin->variables.size());
     if (a.twin_variables) visit_cells(a.twin_variables->data(), a.twin_variables->size());
   }
-  for (const s_ref_extra& r : refs) {
+  for (size_t i = 0; i < refs.size(); ++i) {
+    const s_ref_extra& r = refs[i];
     visit(r.own);
     if (r.ref.kind == c_data::ref_heap) {
       c_data heap_variable;

@@ -216,11 +216,11 @@ void c_machine::set_on_error(int mode) {
 // Called by CATCH: errors lead to the instruction after this call and set its variable.
 void c_machine::set_catch() {
   const s_level& level = m->levels[m->depth - 1];
-  m->catches.push_back({m->index(), m->top->pc + m->top->pc->length, &level.block[5]});
+  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, &level.block[5]};
 }
 
 void c_machine::cancel_catch() {
-  if (!m->catches.empty()) m->catches.pop_back();
+  if (!m->catches.empty()) m->catches.pop();
 }
 
 }  // namespace tq
