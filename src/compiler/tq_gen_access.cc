@@ -124,28 +124,53 @@ static bool is_pure(unsigned op) {
          op == op_label || op == op_sysvar;
 }
 
-// The access itself stores the value. It moves behind the code that computes it, unless that could change the
-// variables which the access reads.
-void c_generator::store_access(s_operand& target, t_pcode value) {
+// Takes the instruction of an access out of the code, so that it can come after what has been written since. Fails when
+// that could change the variables which the access reads.
+bool c_generator::detach(const s_operand& target, std::vector<t_pcode>* access) {
+  if (target.form != s_operand::access) return false;
   const size_t n = length(target.at);
-  size_t at = target.at + n;
-  while (at < m_code.size() && is_pure(m_code[at].word0)) at += length(at);
-  if (at < m_code.size()) {
-    emit(op_assign, {value, target.cell});
-    return;
-  }
+  for (size_t at = target.at + n; at < m_code.size(); at += length(at))
+    if (!is_pure(m_code[at].word0)) return false;
   const auto first = m_code.begin() + target.at;
-  std::rotate(first, first + n, m_code.end());
-  m_last = m_code.size() - n;
-  m_code[m_last].word0 += op_lsub - op_sel_sub;
-  m_code.back() = value;
+  access->assign(first, first + n);
+  m_code.erase(first, first + n);
+  m_last = none;
+  return true;
+}
+
+// Writes such an instruction as one that reads or stores; the last operand gets or gives the value.
+void c_generator::attach(const std::vector<t_pcode>& access, int form, t_pcode value) {
+  begin_instruction(int(access[0].word0) + form - op_sel_sub);
+  m_code.insert(m_code.end(), access.begin() + 2, access.end() - 1);
+  put(value);
+}
+
+void c_generator::update(const std::vector<t_pcode>& access, int opcode, t_pcode by) {
+  // Temporaries are used up by the instruction that reads them, and the store needs them again.
+  std::vector<t_pcode> reading = access;
+  std::vector<t_pcode> copies;
+  for (size_t i = 2; i + 1 < access.size(); ++i) {
+    if (!is_temp(access[i])) continue;
+    copies.push_back(reading[i] = new_temp());
+    emit(op_move, {access[i], reading[i]});
+  }
+  const t_pcode value = new_temp();
+  attach(reading, op_rsub, value);
+  emit(opcode, {value, by, value});
+  attach(access, op_lsub, value);
+  release(value);
+  for (const t_pcode& c : copies) release(c);
 }
 
 void c_generator::assign(s_operand& target, int opcode, s_operand& source) {
   settle(target);
   check_target(target);
   const t_pcode from = value(source), to = target.cell;
-  if (opcode >= 0 && target.form == s_operand::value) {
+  std::vector<t_pcode> access;
+  if (detach(target, &access)) {
+    if (opcode >= 0) update(access, opcode, from);
+    else attach(access, op_lsub, from);
+  } else if (opcode >= 0 && target.form == s_operand::value) {
     emit(opcode, {to, from, to});
   } else if (opcode >= 0) {
     const t_pcode copy = copy_of(target), sum = new_temp();
@@ -153,8 +178,6 @@ void c_generator::assign(s_operand& target, int opcode, s_operand& source) {
     emit(op_assign, {sum, copy});
     release(copy);
     release(sum);
-  } else if (target.form == s_operand::access) {
-    store_access(target, from);
   } else if (!(from == to) && (is_temp(to) || !write_to(from, to))) {
     emit(op_assign, {from, to});
   }

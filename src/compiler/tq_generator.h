@@ -183,7 +183,9 @@ private:
   bool join_comparison(arch::t_pcode result, int opcode, unsigned label);
   bool write_to(arch::t_pcode result, arch::t_pcode target);
   s_operand pending(s_operand& base, size_t at, arch::t_pcode cell);
-  void store_access(s_operand& target, arch::t_pcode value);
+  bool detach(const s_operand& target, std::vector<arch::t_pcode>* access);
+  void attach(const std::vector<arch::t_pcode>& access, int form, arch::t_pcode value);
+  void update(const std::vector<arch::t_pcode>& access, int opcode, arch::t_pcode by);
   arch::t_pcode copy_of(const s_operand& target);
   void check_target(const s_operand& target);
 

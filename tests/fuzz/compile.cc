@@ -1,0 +1,54 @@
+// Feeds the compiler with any text, as a routine file, as a line and as the lines of EXECUTE. Nothing of it is run.
+// tests/fuzz/run builds and starts this program, which is no part of the normal build.
+#include <cstdlib>
+#include "compiler/tq_compile.h"
+#include "session/tq_getopt.h"
+#include "session/tq_system.h"
+
+using namespace tq;
+
+static c_session* start() {
+  c_session::ms_options = new c_getopt("", "output=,print", {});
+  c_session::ms_tqdir = "/nowhere";
+  c_session* session = new c_session;
+  c_data* path = session->get_sysvar("PATH");
+  path->access = 0;
+  path->set_sg("");
+  return session;
+}
+
+// Calls compile with the text as the only input.
+template <class F>
+static void with_input(c_session* session, const std::string& text, c_compiler::e_mode mode, F&& compile) {
+  session->compiler->push_input(text, c_input::string, mode);
+  const c_input* input = session->compiler->input();
+  compile();
+  if (session->compiler->input() != input) abort();
+  session->compiler->pop_input();
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static c_session* session = start();
+  static int runs = 0;
+  if (++runs % 2000 == 0) {
+    session->reset();
+    session->init();
+  }
+  const std::string text(reinterpret_cast<const char*>(data), size);
+  c_compiler* compiler = session->compiler;
+  with_input(session, text, c_compiler::routine_file, [&] { compiler->compile(); });
+  with_input(session, text, c_compiler::routine_file, [&] { compiler->compile_routine(arch::call_pro, "P"); });
+  with_input(session, text, c_compiler::main_level, [&] { compiler->compile(); });
+  with_input(session, text, c_compiler::main_level, [&] {
+    for (bool more = true; more;) {
+      more = false;
+      c_command unit(nullptr);
+      unit.kind = c_exec::kind_execute;
+      unit.mode = c_exec::linked;
+      unit.link1 = session->main_module;
+      unit.link2 = session->main_exec;
+      if (compiler->compile_into(&unit, &more)) break;
+    }
+  });
+  return 0;
+}
