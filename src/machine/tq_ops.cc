@@ -117,9 +117,9 @@ void c_machine::s_state::assign_read(c_data* from, c_data* to) {
 }
 
 void c_machine::s_state::assign_if(c_data* from, c_data* to) {
-  from = read(from, 5);
-  from->check_def(5);
-  to = target(to, 6);
+  from = read(from, 4);
+  from->check_def(4);
+  to = target(to, 5);
   if (!is_variable(to)) throw c_error(err_named_variable);
   if (to != from) to->assign(from);
 }

@@ -293,7 +293,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   std::string traceback(const std::string& prefix);
 
   // ---- storage of code (tq_recode.cc) ----
-  c_data* variables_of(c_exec* exec);  // in its innermost activation
+  c_data* variables_of(c_exec* exec, int from);
   c_data* twin_variables(s_activation& a);
   c_data* storage(const s_activation& a, unsigned kind);
 
