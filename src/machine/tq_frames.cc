@@ -229,8 +229,9 @@ inline void c_machine::s_state::end() {
         a.twin_variables = nullptr;
       }
     } else {
-      reset_cells(a.variables, exec->variables.size());
-      reset_cells(a.temporaries, exec->temporaries.size());
+      // A main program that is stopped may have been replaced by now, so the record's own pointers may be old.
+      reset_cells(exec->variables.data(), exec->variables.size());
+      reset_cells(exec->temporaries.data(), exec->temporaries.size());
       // The main program's twin is the main level, whose variables live on.
       if (exec->twin && exec->kind == c_exec::kind_routine) reset_cells(exec->twin->variables.data(), exec->twin->variables.size());
     }

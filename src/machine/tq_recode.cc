@@ -137,6 +137,15 @@ c_data* c_machine::variable(int frame_index, uint64_t address) {
   return first ? first + uint32_t(address) : nullptr;
 }
 
+// Those that were only recorded so far.
+void c_machine::s_state::plant_breakpoints() {
+  if (session->breakpoints.empty()) return;
+  for (const auto* table : {&session->functions.values, &session->procedures.values})
+    for (c_prog* p : *table)
+      if (p && p->cls == c_prog::routine) machine->set_breakpoints(static_cast<c_module*>(p));
+  machine->set_breakpoints(session->main_module);
+}
+
 // Every line marker holds the number of its breakpoint, or -1.
 void c_machine::set_breakpoints(c_exec* exec) {
   if (!exec->run || exec->file_path.empty()) return;

@@ -292,7 +292,8 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void stay_stopped();
   std::string traceback(const std::string& prefix);
 
-  // ---- storage of code (tq_recode.cc) ----
+  // ---- storage of code, breakpoints (tq_recode.cc) ----
+  void plant_breakpoints();
   c_data* variables_of(c_exec* exec, int from);
   c_data* twin_variables(s_activation& a);
   c_data* storage(const s_activation& a, unsigned kind);
