@@ -50,6 +50,8 @@ c_machine::s_state::~s_state() {
 
 // ---- what operands stand for ----
 
+c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
+
 c_data* c_machine::un_ref(const s_data_ref& r) {
   if (r.kind == c_data::ref_cell) return r.cell;
   if (r.kind == c_data::ref_heap) return ptr_addr(r.heap_id, 0);

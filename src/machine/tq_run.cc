@@ -159,6 +159,11 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   else if (error.position) name = machine->get_arg_name(error.position);
   report += error.format(name) + "\n";
 
+  // Code that is replaced while it runs takes all activations with it.
+  if (!top) {
+    write_lines(machine->err, report);
+    return stop_after_error;
+  }
   const bool in_routine = top->exec->cls == c_prog::routine;
   if (error.code <= err_write_error && in_routine && top->io_label >= 0) {
     c_error::ms_last = report;
