@@ -14,7 +14,7 @@ using arch::t_rcode;
 // The handler of an opcode.
 #define OP(name) l_##name:
 // The cell of the operand in unit i of the instruction.
-#define CELL(i) (fixed ? pc[i].cell : shifted(pc[i].cell, shifts[pc[i].word1 < 15 ? pc[i].word1 : 15]))
+#define CELL(i) (fixed ? pc[i].cell : cell(pc[i]))
 // Goes on n units away.
 #define NEXT(n)                                \
   do {                                         \
@@ -31,9 +31,9 @@ using arch::t_rcode;
 // After a call or a return the new activation may want the other loop. No instruction: the run is over.
 #define CONTINUE(where)                                  \
   do {                                                   \
-    const t_rcode* const next = (where);                 \
-    if (!next) return ended;                             \
-    pc = next;                                           \
+    const t_rcode* const to_ = (where);                  \
+    if (!to_) return ended;                              \
+    pc = to_;                                            \
     if ((top->level > 1) == fixed) {                     \
       top->pc = pc;                                      \
       return other_loop;                                 \
@@ -155,8 +155,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       c_data *from = CELL(2), *to = CELL(3);
       if (from->type <= c_data::DOUBLE && from->flags == c_data::SCALAR && to->segment == c_data::seg_var &&
           is_free(to)) {
-        set_form(to, from->type);
-        to->value.word[0] = from->value.word[0];
+        put(to, from);
       } else {
         assign(from, to);
       }
@@ -248,7 +247,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(int(pc[6].word0));
     }
     OP(op_for_end) {
-      trim_loops(loops.size() > top->n_loops ? loops.size() - 1 : loops.size());
+      if (loops.belongs_to(index())) end_loop();
       JUMP(3);
     }
     OP(op_goto) {
@@ -292,7 +291,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     }
     OP(op_call_usr_fun) OP(op_call_usr_pro) {
       top->pc = pc;
-      CONTINUE(call_user(pc, pc, static_cast<c_module*>(pc[2].routine), 0));
+      const t_rcode* first = call_simply(pc);
+      if (!first) first = call_user(pc, pc, static_cast<c_module*>(pc[2].routine), 0);
+      CONTINUE(first);
     }
     OP(op_call_meth_fun) OP(op_call_meth_pro) OP(op_call_fun_name) OP(op_call_pro_name)
     OP(op_call_class_fun) OP(op_call_class_pro) {
@@ -307,7 +308,11 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       top->pc = pc;
       CONTINUE(destroy_objects(pc));
     }
-    OP(op_ret_fun) OP(op_ret_pro) {
+    OP(op_ret_fun) {
+      const t_rcode* const next = return_simply(CELL(2));
+      if (next) CONTINUE(next);
+    }
+    OP(op_ret_pro) {
       const t_rcode* const call = leave_routine(pc, pc->word0 == op_ret_fun ? CELL(2) : nullptr);
       if (!call) return ended;
       pc = call;  // storing the result is the caller's doing, and so are its errors

@@ -91,9 +91,9 @@ void c_machine::s_state::assign_read(c_data* from, c_data* to) {
 }
 
 void c_machine::s_state::assign_if(c_data* from, c_data* to) {
-  from = read(from, 5);
-  from->check_def(5);
-  to = target(to, 6);
+  from = read(from, 4);
+  from->check_def(4);
+  to = target(to, 5);
   if (!is_variable(to)) throw c_error(err_named_variable);
   if (to != from) to->assign(from);
 }
@@ -354,7 +354,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
   });
   if (!runs) return false;
-  loops.push_back({variable, pc, variable->access});
+  loops.push() = {index(), variable, pc, variable->access};
   variable->access |= c_data::FIXED_TYPE | c_data::FIXED_SIZE;
   return true;
 }
@@ -379,23 +379,21 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
     }
     return down ? v >= as<T>(last) : v <= as<T>(last);
   });
-  if (!runs && loops.size() > top->n_loops && loops.back().variable == variable) trim_loops(loops.size() - 1);
+  if (!runs && loops.belongs_to(index()) && loops.back().variable == variable) end_loop();
   return runs;
 }
 
-void c_machine::s_state::trim_loops(size_t n) {
-  while (loops.size() > n) {
-    loops.back().variable->access = loops.back().access;
-    loops.pop_back();
-  }
+void c_machine::s_state::end_loop() {
+  loops.back().variable->access = loops.back().access;
+  loops.pop();
 }
 
 void c_machine::s_state::leave_loops(const t_rcode* target) {
-  while (loops.size() > top->n_loops) {
+  while (loops.belongs_to(index())) {
     const t_rcode* init = loops.back().init;
     const t_rcode* exit = init + int(init[init->word0 == op_for_init ? 6 : 8].word0);
     if (target > init && target < exit) return;
-    trim_loops(loops.size() - 1);
+    end_loop();
   }
 }
 
