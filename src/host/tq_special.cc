@@ -1,5 +1,5 @@
-// Special functions and distributions: the real ones through Boost.Math under one policy, the complex gamma function and
-// the scaled error function, which it lacks, by their series.
+// Special functions and distributions: the real ones through Boost.Math under one policy, the complex gamma function
+// and the scaled error function, which it lacks, by their series.
 #include "host/tq_special.h"
 // The library's inverse beta functions confuse the compiler's search for unset variables.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"

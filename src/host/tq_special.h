@@ -8,7 +8,7 @@ namespace tq::special {
 double erfcx(double x);  // exp(x^2) erfc(x)
 double lngamma(double x);  // of the absolute value
 std::complex<double> gamma(std::complex<double> z);
-std::complex<double> lngamma(std::complex<double> z);  // continued from the positive numbers, cut along the negative ones
+std::complex<double> lngamma(std::complex<double> z);  // cut along the negative numbers
 double beta(double a, double b);
 std::complex<double> beta(std::complex<double> a, std::complex<double> b);
 double igamma(double a, double x);           // the lower incomplete gamma function over the whole one

@@ -34,7 +34,8 @@ static void join_parts(const s_arg& a, c_data::e_type t) {
   const c_data* imaginary = a.args[1];
   const c_part re(real), im(imaginary);
   // Of two arrays the one with fewer elements gives the shape.
-  const c_data* form = !real->is_array() || (imaginary->is_array() && real->nelem() > imaginary->nelem()) ? imaginary : real;
+  const bool by_imaginary = !real->is_array() || (imaginary->is_array() && real->nelem() > imaginary->nelem());
+  const c_data* form = by_imaginary ? imaginary : real;
   if (form->is_array()) a.result->create_array(t, form->desc, c_data::no_zero);
   else a.result->create_scalar(t);
   std::complex<T>* out = a.result->elems<std::complex<T>>();

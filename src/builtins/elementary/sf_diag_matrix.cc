@@ -32,7 +32,8 @@ static void extract(const c_data* matrix, int64_t k, c_data* result) {
   if (n < 1) throw c_error(err_range, s_arg::pos(1));
   result->create_vector(matrix->type, int32_t(n), c_data::no_zero);
   const int size = c_data::ms_types[matrix->type].size;
-  copy_diagonal(matrix->type, matrix->elems<char>() + first_place(columns, k) * size, columns + 1, result->data(), 1, n);
+  const char* first = matrix->elems<char>() + first_place(columns, k) * size;
+  copy_diagonal(matrix->type, first, columns + 1, result->data(), 1, n);
 }
 
 void sf_diag_matrix(const s_arg& a) {

@@ -1,5 +1,5 @@
-// Probability distributions: NAME_PDF gives the probability of at most a value, NAME_CVF the value that is exceeded with
-// a probability.
+// Probability distributions: NAME_PDF gives the probability of at most a value, NAME_CVF the value that is exceeded
+// with a probability.
 #include <cmath>
 #include "builtins/elementary/tq_element_fun.h"
 #include "host/tq_special.h"

@@ -23,7 +23,8 @@ static void restore(c_random& r, const int32_t* state) {
 
 static void start(c_random& r, const c_data* seed) {
   if (seed->is_array()) {
-    if (is_variable(seed) && seed->type == c_data::LONG && seed->nelem() == n_entries + 1) restore(r, seed->elems<int32_t>());
+    const bool is_state = is_variable(seed) && seed->type == c_data::LONG && seed->nelem() == n_entries + 1;
+    if (is_state) restore(r, seed->elems<int32_t>());
   } else if (seed->is_scalar() && c_data::ms_types[seed->type].is_numeric) {
     int32_t value;
     c_data::cvt(seed->type, 0, seed->data(), c_data::LONG, 0, &value);

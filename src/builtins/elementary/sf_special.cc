@@ -32,8 +32,10 @@ void sf_igamma(const s_arg& a) {
 
 TQ_KEYWORDS(sf_beta, "double");  // without effect: the arguments decide
 void sf_beta(const s_arg& a) {
-  static constexpr s_fun2 fun{[](float x, float y) { return float(special::beta(double(x), double(y))); }, special::beta,
-                              [](t_c4 x, t_c4 y) { return t_c4(special::beta(t_c8(x), t_c8(y))); }, special::beta};
+  static constexpr s_fun2 fun{[](float x, float y) { return float(special::beta(double(x), double(y))); },
+                              special::beta,
+                              [](t_c4 x, t_c4 y) { return t_c4(special::beta(t_c8(x), t_c8(y))); },
+                              special::beta};
   a.machine->bin_minor_fun(fun, a.args[0], a.args[1], a.result);
 }
 

@@ -33,15 +33,20 @@ static constexpr auto cosh_any = [](auto v) { return std::cosh(v); };
 static constexpr auto sinh_any = [](auto v) { return std::sinh(v); };
 static constexpr auto tanh_any = [](auto v) { return std::tanh(v); };
 
+template <class F>
+static void apply(F f, const s_arg& a) {
+  a.machine->una_minor_fun({f, f, f, f}, a.args[0], a.result);
+}
+
 void sf_acos(const s_arg& a) {
   a.machine->una_minor_fun({acos_real, acos_real, in_double<acos_c8>, acos_c8}, a.args[0], a.result);
 }
 void sf_asin(const s_arg& a) {
   a.machine->una_minor_fun({asin_real, asin_real, in_double<asin_c8>, asin_c8}, a.args[0], a.result);
 }
-void sf_cosh(const s_arg& a) { a.machine->una_minor_fun({cosh_any, cosh_any, cosh_any, cosh_any}, a.args[0], a.result); }
-void sf_sinh(const s_arg& a) { a.machine->una_minor_fun({sinh_any, sinh_any, sinh_any, sinh_any}, a.args[0], a.result); }
-void sf_tanh(const s_arg& a) { a.machine->una_minor_fun({tanh_any, tanh_any, tanh_any, tanh_any}, a.args[0], a.result); }
+void sf_cosh(const s_arg& a) { apply(cosh_any, a); }
+void sf_sinh(const s_arg& a) { apply(sinh_any, a); }
+void sf_tanh(const s_arg& a) { apply(tanh_any, a); }
 
 void sf_atan(const s_arg& a) {
   if (a.count == 1)
