@@ -41,6 +41,10 @@ using arch::t_rcode;
     NEXT(0);                                             \
   } while (0)
 
+// Whether an operand of a block lets the operation run alone.
+#define IS_SCALAR(i) \
+  (CELL(i)->flags == c_data::SCALAR || pc[i].word1 == arch::kind_register || follow(CELL(i))->flags == c_data::SCALAR)
+
 #define BINARY(op, driver)                                                                     \
   OP(op) {                                                                                     \
     c_data *l = CELL(2), *r = CELL(3), *d = CELL(4);                                           \
@@ -129,9 +133,14 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       step(CELL(2), CELL(3), int(pc->word0));
       NEXT(4);
     }
+    // On scalars the operations of a block run as the instructions that they are.
     OP(op_alu) {
+      const int end = pc->length;
+      int i = 4;
+      while (i < end && IS_SCALAR(i + 2) && IS_SCALAR(i + 3)) i += 5;
+      if (i == end) NEXT(4);
       fused(pc);
-      NEXT(pc->length);
+      NEXT(end);
     }
     OP(op_matmul) {
       machine->matmul(read(CELL(2), 1), read(CELL(3), 2), target(CELL(4), 3), 0);

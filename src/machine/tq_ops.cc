@@ -28,25 +28,6 @@ int fast_relation(int opcode, const c_data* l, const c_data* r) {
   }
 }
 
-bool fast_operation(unsigned opcode, const c_data* l, const c_data* r, c_data* d) {
-  switch (opcode) {
-    case op_add: return fast_binary<op_add>(l, r, d);
-    case op_sub: return fast_binary<op_sub>(l, r, d);
-    case op_mul: return fast_binary<op_mul>(l, r, d);
-    case op_div: return fast_binary<op_div>(l, r, d);
-    case op_mod: return fast_binary<op_mod>(l, r, d);
-    case op_min: return fast_binary<op_min>(l, r, d);
-    case op_max: return fast_binary<op_max>(l, r, d);
-    case op_eq: return fast_binary<op_eq>(l, r, d);
-    case op_ne: return fast_binary<op_ne>(l, r, d);
-    case op_ge: return fast_binary<op_ge>(l, r, d);
-    case op_gt: return fast_binary<op_gt>(l, r, d);
-    case op_le: return fast_binary<op_le>(l, r, d);
-    case op_lt: return fast_binary<op_lt>(l, r, d);
-    default: return false;
-  }
-}
-
 }  // namespace
 
 bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
@@ -62,19 +43,12 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   return first;
 }
 
-// Scalars are computed at once. From the first operation on that needs more, the block is the operators' business.
 void c_machine::s_state::fused(const t_rcode* pc) {
   const int n = int(pc[3].word0) / 5;
-  const t_rcode* u = pc + 4;
-  int done = 0;
-  for (; done < n; ++done, u += 5) {
-    c_data *l = cell(u[2]), *r = cell(u[3]), *d = cell(u[4]);
-    if (!fast_operation(u->word0, l, r, d) && !fast_operation(u->word0, follow(l), follow(r), follow(d))) break;
-  }
-  if (done == n) return;
   s_alu_op ops[32];
-  for (int i = done; i < n; ++i, u += 5) ops[i - done] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
-  machine->alu_block(n - done, ops);
+  const t_rcode* u = pc + 4;
+  for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
+  machine->alu_block(n, ops);
 }
 
 void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
@@ -225,7 +199,7 @@ void c_machine::s_state::name_sysvar(const std::string& name, c_data* result) {
     v->set_sg(text);
     v->access = access;
   }
-  machine->make_ref(target(result, 1), v);
+  machine->make_ref(result, v);
 }
 
 // ---- conditions ----

@@ -27,6 +27,10 @@ public:
     set_opcode(at, m_code[at].word0);
     m_last = at;
   }
+  void do_alu_op(size_t at) override {
+    m_code[at].length = 5;
+    set_opcode(at, m_code[at].word0);
+  }
   void do_label(size_t at, size_t op) override { m_code[at].word0 -= uint32_t(op); }
   void do_var(size_t at) override {
     t_rcode& u = m_code[at];
