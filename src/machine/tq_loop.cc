@@ -272,6 +272,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     OP(op_label) throw c_error(err_never_happens);
     OP(op_end) {
       top->pc = pc;
+      if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);  // as the next line marker would
       leave();
       return ended;
     }
