@@ -50,6 +50,8 @@ c_machine::s_state::~s_state() {
 
 // ---- what operands stand for ----
 
+c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
+
 c_data* c_machine::un_ref(const s_data_ref& r) {
   if (r.kind == c_data::ref_cell) return r.cell;
   if (r.kind == c_data::ref_heap) return ptr_addr(r.heap_id, 0);
@@ -216,11 +218,11 @@ void c_machine::set_on_error(int mode) {
 // Called by CATCH: errors lead to the instruction after this call and set its variable.
 void c_machine::set_catch() {
   const s_level& level = m->levels[m->depth - 1];
-  m->catches.push_back({m->index(), m->top->pc + m->top->pc->length, &level.block[5]});
+  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, &level.block[5]};
 }
 
 void c_machine::cancel_catch() {
-  if (!m->catches.empty()) m->catches.pop_back();
+  if (!m->catches.empty()) m->catches.pop();
 }
 
 }  // namespace tq

@@ -249,6 +249,7 @@ private:
   void run_shell(const std::string& text);
   void compile_files(const std::vector<std::string>& files);
   void forget_variables();
+  void forget_main_program();
   bool is_quiet();  // whether the search for routines prints nothing
   void print_error(const std::string& message);
 
