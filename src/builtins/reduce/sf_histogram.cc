@@ -63,6 +63,23 @@ int32_t count(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
   return counted;
 }
 
+// The same on several threads, when there are many elements for each interval.
+template <class T, class W>
+int32_t count_all(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
+  const int32_t block = std::max(1 << 17, bins.n);
+  if (n < 2 * block) return count(bins, v, n, counts);
+  int32_t counted = 0;
+  c_mutex mutex;
+  run_blocks(n, block, 0, [&](int32_t, int32_t first, int32_t size) {
+    std::vector<W> part(bins.n);
+    const int32_t in_part = count(bins, v + first, size, part.data());
+    c_auto_mutex lock(&mutex, c_auto_mutex::LOCK);
+    counted += in_part;
+    for (int32_t k = 0; k < bins.n; ++k) counts[k] += part[k];
+  });
+  return counted;
+}
+
 // First where the list of each interval begins and ends, then the lists of places one after the other.
 template <class T, class W>
 void list_by_bin(const s_bins<T>& bins, const T* v, int32_t n, const W* counts, int32_t counted, c_data* result) {
@@ -137,7 +154,7 @@ void histogram(const s_arg& a) {
   const T* v = array->elems<T>();
   c_data lists, locations;
   a.result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, bins.n, c_data::zero);
-  const int32_t counted = count(bins, v, array->nelem(), a.result->elems<W>());
+  const int32_t counted = count_all(bins, v, array->nelem(), a.result->elems<W>());
   if (a.key(k_reverse)) list_by_bin(bins, v, array->nelem(), a.result->elems<W>(), counted, &lists);
 
   if (c_data* before = a.key(k_input)) {
