@@ -1,6 +1,6 @@
 // HELP's listings of routines, modules, heap variables, memory, breakpoints and calls.
 #include "builtins/runtime/tq_help_listings.h"
-#include <algorithm>
+#include "builtins/runtime/tq_runtime.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
@@ -37,12 +37,7 @@ void help_calls(const s_help& h) {
       entries.push_back("$MAIN$");
   }
   c_data list;
-  if (entries.empty()) {
-    list.set_sg("");
-  } else {
-    list.create_vector(c_data::STRING, int32_t(entries.size()), c_data::zero);
-    std::move(entries.begin(), entries.end(), list.elems<std::string>());
-  }
+  set_texts(&list, entries);
   s_arg::put(h.call.key(calls), std::move(list));
 }
 
@@ -145,7 +140,7 @@ static void list_compiled(const s_help& h, const char* title, const t_routines& 
   std::string names;  // on one line
   for (const c_module* r : routines) {
     const std::string name = padded(r->name, (h.full ? longest : r->name.size()) + gap);
-    if (h.full) h.out->write_nl(h.with_files ? name + "   " + r->file_name : name);
+    if (h.full) h.out->write_nl(h.with_files ? name + "   " + r->file_path : name);
     else names += name;
   }
   if (!h.full) h.out->write_nl(names);
