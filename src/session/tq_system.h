@@ -3,6 +3,7 @@
 #include <csignal>
 #include <atomic>
 #include <functional>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <string>
@@ -43,11 +44,19 @@ struct s_arg {
   // Given with a defined value.
   bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
   bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
-  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped.
+  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped, and so are
+  // constants, which belong to the code.
   static void put(c_data* out, c_data&& value) {
-    if (!out) return;
+    if (!out || out->segment == c_data::seg_const) return;
     value.segment = c_data::seg_temp;
     out->assign(&value);
+  }
+  // The same for several: the marks of all are tested before the first is stored.
+  struct s_output { c_data* out; c_data* value; };
+  static void put(std::initializer_list<s_output> outputs) {
+    for (const s_output& o : outputs)
+      if (o.out) o.out->check_misc(o.value->type, o.value->shape());
+    for (const s_output& o : outputs) put(o.out, std::move(*o.value));
   }
   // How errors name argument i and keyword i.
   static int pos(int i) { return i + 1; }
