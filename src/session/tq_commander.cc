@@ -79,8 +79,8 @@ void c_session::run_shell(const std::string& text) {
     const char* shell = std::getenv("SHELL");
     shell_command = shell && *shell ? shell : "/bin/sh";
   }
-  out->flush();
-  err->flush();
+  out->refresh();
+  err->refresh();
   if (std::system(shell_command.c_str()) == -1) throw c_error(err_operation_failed, "system");
 }
 
