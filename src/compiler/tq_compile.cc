@@ -14,14 +14,16 @@ struct c_compiler::s_state {
   explicit s_state(c_session* session) : session(session), inputs(session->input) {}
 
   template <class F> int run(bool is_search, F&& parse);
-  void show_place();
+  void show_place(const c_parser& parser);
   void report(const std::string& message);
 };
 
 c_compiler::c_compiler(c_session* session) : m(new s_state(session)) {}
 c_compiler::~c_compiler() = default;
 
-void c_compiler::push_input(const std::string& text, c_input::e_input kind, e_mode mode) { m->inputs.push(text, kind, mode); }
+void c_compiler::push_input(const std::string& text, c_input::e_input kind, e_mode mode) {
+  m->inputs.push(text, kind, mode);
+}
 void c_compiler::pop_input() { m->inputs.pop(); }
 c_input* c_compiler::input() const { return m->inputs.top(); }
 
@@ -32,14 +34,10 @@ void c_compiler::emit_lineno() {
 // ---- errors ----
 
 // The line, unless it has just been typed, and marks under the last token.
-void c_compiler::s_state::show_place() {
+void c_compiler::s_state::show_place(const c_parser& parser) {
   const c_input* input = inputs.top();
-  const std::string& line = input->last_line;
-  if (input->kind == c_input::file) session->err->write_nl(line);
-  std::string marks;
-  for (int i = 0; i < input->token_start; ++i) marks += size_t(i) < line.size() && line[i] == '\t' ? '\t' : ' ';
-  marks.append(std::max(input->token_end - input->token_start, 1), '^');
-  session->err->write_nl(marks);
+  if (input->kind == c_input::file) session->err->write_nl(input->last_line);
+  session->err->write_nl(parser.marks());
 }
 
 void c_compiler::s_state::report(const std::string& message) {
@@ -70,7 +68,7 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
   try {
     return parse(parser) ? 0 : 1;
   } catch (const s_syntax_error& e) {
-    show_place();
+    show_place(parser);
     // Who looks for a routine says that there is none.
     if (!is_search) report(c_error(err_syntax, e.text).print());
   } catch (const c_error& e) {

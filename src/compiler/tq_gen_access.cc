@@ -221,7 +221,8 @@ void c_generator::step(s_operand& target, int opcode) {
 // opcode: one of the four that have a result.
 s_operand c_generator::stepped(s_operand& target, int opcode) {
   settle(target);
-  const bool up = opcode == op_inc_pre || opcode == op_inc_post, is_post = opcode == op_inc_post || opcode == op_dec_post;
+  const bool up = opcode == op_inc_pre || opcode == op_inc_post;
+  const bool is_post = opcode == op_inc_post || opcode == op_dec_post;
   if (constant_at(target.cell)) {
     s_operand one;
     one.cell = byte_1;

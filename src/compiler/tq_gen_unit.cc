@@ -59,11 +59,13 @@ void c_generator::common(const std::vector<std::string>& names) {
   const std::vector<std::string> variables =
       count ? std::vector<std::string>(names.begin() + 1, names.end()) : known->names;
   // At the main level a block as a whole leaves alone what has its names already.
-  const bool is_strict = count || (m_exec->kind != c_exec::kind_main_level && m_exec->kind != c_exec::kind_main_program);
-  for (unsigned i = 0; i < variables.size() && is_strict; ++i) {
+  const bool at_main_level = m_exec->kind == c_exec::kind_main_level || m_exec->kind == c_exec::kind_main_program;
+  for (unsigned i = 0; i < variables.size() && (count || !at_main_level); ++i) {
     uint64_t address;
-    const bool is_taken = m_exec->has_var(variables[i], address) && !(known && address == c_exec::address(i, known->id));
-    if (is_taken || std::find(variables.begin(), variables.begin() + i, variables[i]) != variables.begin() + i)
+    const bool is_used = m_exec->has_var(variables[i], address);
+    const bool is_bound = is_used && known && address == c_exec::address(i, known->id);
+    const auto here = variables.begin() + i;
+    if ((is_used && !is_bound) || std::find(variables.begin(), here, *here) != here)
       throw c_error(err_name_defined, variables[i]);
   }
 
@@ -157,11 +159,11 @@ void c_generator::join_operations() {
   for (size_t at = 0; at < m_code.size();) {
     const unsigned op = m_code[at].word0;
     if (op == op_copt) in_force = int(m_code[at + 2].word0);
-    size_t n = 0;
+    size_t n = 0, end = at;
     if (in_force & c_compiler::alu)
-      while (at + n * operation_length < m_code.size() && opcode::ms_ops[m_code[at + n * operation_length].word0].alu) ++n;
+      for (; end < m_code.size() && opcode::ms_ops[m_code[end].word0].alu; end += operation_length) ++n;
     if (n < 2) {
-      const size_t end = at + length(at);
+      end = at + length(at);
       joined.insert(joined.end(), m_code.begin() + at, m_code.begin() + end);
       at = end;
       continue;
@@ -174,14 +176,16 @@ void c_generator::join_operations() {
       }
       joined.insert(joined.end(), code, code + g.n * operation_length);
     }
-    at += n * operation_length;
+    at = end;
   }
   m_code.swap(joined);
 }
 
 // ---- labels ----
 
-uint32_t c_generator::position(unsigned label) const {
+// next: where a comparison that does not jump goes on.
+uint32_t c_generator::position(unsigned label, size_t next) const {
+  if (label == no_label) return uint32_t(next);
   while (m_labels[label].same_as != no_label) label = m_labels[label].same_as;
   return m_labels[label].position;
 }
@@ -218,7 +222,7 @@ void c_generator::resolve_labels() {
     code.insert(code.end(), m_code.begin() + at, m_code.begin() + at + n);
     code[start].word1 = uint32_t(n);
     for (int place : {opcode::ms_ops[op].label1, opcode::ms_ops[op].label2})
-      if (place) code[start + place].word0 = code[start + place].word0 == no_label ? uint32_t(start + n) : position(code[start + place].word0);
+      if (place) code[start + place].word0 = position(code[start + place].word0, start + n);
     if (op != op_line) continue;
     m_exec->first_line = std::min(m_exec->first_line, code[start + 2].word0);
     m_exec->last_line = std::max(m_exec->last_line, code[start + 2].word0);

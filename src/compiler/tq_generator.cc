@@ -133,6 +133,8 @@ bool c_generator::write_to(t_pcode result, t_pcode target) {
   if (m_last == none || !is_temp(result) || !(m_code.back() == result)) return false;
   const unsigned op = m_code[m_last].word0;
   if (!opcode::ms_ops[op].writes_result || op == op_deref || (op >= op_sel_sub && op <= op_sel_tag_index)) return false;
+  // x = x++ keeps the old value, which is stored last.
+  if ((op == op_inc_post || op == op_dec_post) && m_code[m_last + 2] == target) return false;
   m_code.back() = target;
   return true;
 }
@@ -149,9 +151,9 @@ static constexpr t_binary binary_operators[] = {
     &c_machine::bin_minor_le,  &c_machine::bin_minor_lt,  &c_machine::bin_minor_bit_and, &c_machine::bin_minor_bit_or,
     &c_machine::bin_minor_bit_xor};
 static constexpr t_unary unary_operators[] = {
-    &c_machine::una_minor_neg,   &c_machine::una_minor_bit_not, &c_machine::una_minor_log_not, &c_machine::una_minor_abs,
-    &c_machine::una_minor_alog,  &c_machine::una_minor_alog10,  &c_machine::una_minor_cos,     &c_machine::una_minor_exp,
-    &c_machine::una_minor_sin,   &c_machine::una_minor_sqrt,    &c_machine::una_minor_tan};
+    &c_machine::una_minor_neg,  &c_machine::una_minor_bit_not, &c_machine::una_minor_log_not, &c_machine::una_minor_abs,
+    &c_machine::una_minor_alog, &c_machine::una_minor_alog10,  &c_machine::una_minor_cos,     &c_machine::una_minor_exp,
+    &c_machine::una_minor_sin,  &c_machine::una_minor_sqrt,    &c_machine::una_minor_tan};
 
 // Computes with constants. What fails or would warn is left to the running program.
 template <class F>

@@ -201,7 +201,7 @@ private:
   void register_source(const c_input* input);
   void join_operations();
   void resolve_labels();
-  uint32_t position(unsigned label) const;
+  uint32_t position(unsigned label, size_t next) const;
 
   c_session* m_session;
   c_exec* m_exec;

@@ -370,7 +370,8 @@ s_argument c_parser::argument(bool may_be_variable) {
     key = take().text;
     take();
   }
-  if (may_be_variable && peek().code == '*' && ends_subscript(peek(1).code)) throw c_error(err_syntax, "argument expected");
+  const bool is_range = may_be_variable && peek().code == '*' && ends_subscript(peek(1).code);
+  if (is_range) throw c_error(err_syntax, "argument expected");
   s_operand o = expression();
   if (may_be_variable && key.empty() && peek().code == ':') throw c_error(err_syntax, "argument expected");
   return {key, m_gen->value(o)};

@@ -21,6 +21,7 @@ public:
   bool parse_file(int kind, const std::string& name);
 
   void begin_line();  // the scanner has got a new one
+  std::string marks() const { return m_scanner.marks(); }
   c_exec* target() const { return m_gen ? m_gen->exec() : nullptr; }  // of the code being written
 
 private:

@@ -37,8 +37,8 @@ constexpr s_word reserved_words[] = {
 int word_token(const std::string& word) {
   if (word.size() < 2 || word.size() > 16) return tok_name;
   const auto end = std::end(reserved_words);
-  const auto found = std::lower_bound(std::begin(reserved_words), end, word,
-                                      [](const s_word& w, const std::string& text) { return text.compare(w.text) > 0; });
+  const auto precedes = [](const s_word& w, const std::string& text) { return text.compare(w.text) > 0; };
+  const auto found = std::lower_bound(std::begin(reserved_words), end, word, precedes);
   return found != end && word == found->text ? found->token : tok_name;
 }
 
@@ -205,6 +205,14 @@ s_token c_scanner::scan_word() {
   if (is_name && word != tok_not) t.reserved = true;
   else t.code = word;
   return t;
+}
+
+std::string c_scanner::marks() const {
+  const c_input* input = m_inputs.top();
+  std::string marks(m_margin, ' ');
+  for (size_t i = 0; int(marks.size()) < input->token_start; ++i)
+    marks += i < input->last_line.size() && input->last_line[i] == '\t' ? '\t' : ' ';
+  return marks.append(std::max(input->token_end - input->token_start, 1), '^');
 }
 
 // ---- literals ----

@@ -44,6 +44,7 @@ public:
 
   void start();  // drops what is left of the last line; inputs above the current one are included files
   s_token next();
+  std::string marks() const;  // to stand below the line, under the current token
 
 private:
   static s_token token(int code) {

@@ -26,7 +26,8 @@ public:
     if (index == 55) fill();
     return table[index++];
   }
-  float float4() { return float(next()) * float_scale; }
+  // Uniform deviates with the digits of a FLOAT, still to be rounded to one, and of a DOUBLE.
+  double float4() { return double(next()) * float_scale; }
   double float8() {
     double high = next();
     return (high * 1073741824.0 + next()) * double_scale;

@@ -1,8 +1,10 @@
 // Threads, locks and the worker pool that runs element kernels on large arrays in pieces.
 #pragma once
 #include <pthread.h>
+#include <algorithm>
 #include <cstdint>
 #include <exception>
+#include <type_traits>
 #include <vector>
 #include "core/tq_error.h"
 
@@ -109,6 +111,28 @@ inline void run_kernel(t_kernel fun, int32_t n, void* p0, int s0, void* p1 = nul
   chain.nelem = n;
   chain.limit = limit;
   chain.chunks = &c;
+  run_threads(&chain);
+}
+
+// Calls f(number, first element, count) for each block of n elements, on worker threads when there are `limit` elements
+// or more. The blocks do not depend on the threads: partial results, joined in their order, are the same in every run.
+template <class F>
+void run_blocks(int32_t n, int32_t block, int32_t limit, F&& f) {
+  struct s_work { std::remove_reference_t<F>& f; int32_t block; } work{f, block};
+  s_chunk item;
+  item.arg = &work;
+  item.fun = [](s_chunk* c) {
+    const s_work& w = *static_cast<s_work*>(c->arg);
+    for (int64_t done = 0; done < c->count; done += w.block) {
+      const int32_t first = c->pos + int32_t(done);
+      w.f(first / w.block, first, int32_t(std::min<int64_t>(w.block, c->count - done)));
+    }
+  };
+  s_chunk_chain chain;
+  chain.nelem = n;
+  chain.piece_size = block;
+  chain.limit = limit;
+  chain.chunks = &item;
   run_threads(&chain);
 }
 

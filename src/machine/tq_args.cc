@@ -6,29 +6,6 @@ namespace tq {
 
 using arch::t_rcode;
 
-// The cell `to` is undefined.
-void c_machine::s_state::bind(c_data* to, c_data* from, bool keep_temporary) {
-  constexpr uint8_t stands = c_data::REF | c_data::PTR;
-  if (from->flags == c_data::SCALAR && !is_variable(from)) {
-    to->header = (to->header & 0xffff0000u) | (from->header & 0xffffu);
-    to->value = from->value;
-  } else if (from->flags & stands) {
-    to->flags |= c_data::REF;
-    to->kind = from->flags & c_data::PTR ? uint32_t(c_data::ref_heap) : from->kind;
-    if (to->kind == c_data::ref_heap) to->heap_id = from->heap_id;
-    else to->target = from->target;
-    if (!keep_temporary) from->reset_if_tmp();
-  } else if (is_variable(from)) {
-    to->flags |= c_data::REF;
-    to->kind = c_data::ref_cell;
-    to->target = from;
-  } else if (from->segment == c_data::seg_temp && !keep_temporary) {
-    to->move(from);
-  } else {
-    to->clone(from);
-  }
-}
-
 namespace {
 
 bool is_extra_source(const std::string& name) { return name == "_EXTRA" || name == "_STRICT_EXTRA"; }
@@ -75,7 +52,7 @@ c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict) {
 
 // A keyword that the running routine has got through _REF_EXTRA.
 const s_ref_extra& c_machine::s_state::forwarded(const std::string& name, e_errno missing) {
-  for (size_t i = refs.size(); i-- > top->n_refs;)
+  for (size_t i = refs.size(); i-- > 0 && refs[i].frame == index();)
     if (refs[i].name == name) return refs[i];
   throw c_error(missing, missing == err_never_happens ? "_ref_extra not allowed here" : "");
 }
@@ -197,7 +174,8 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
   std::string* name = target->elems<std::string>();
   for (s_extra& e : extras) {
     *name++ = e.name;
-    s_ref_extra& entry = refs.emplace_back();
+    s_ref_extra& entry = refs.push();
+    entry.frame = count();  // the routine that is being entered
     entry.name = e.name;
     entry.ref.kind = c_data::ref_cell;
     entry.ref.cell = &entry.own;

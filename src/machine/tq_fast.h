@@ -1,6 +1,7 @@
 // Operators on plain scalars of the commonest types, inlined into the run loops. Each gives exactly what the general
 // operator gives, or declines by returning false (relations: -1) without having changed anything.
 #pragma once
+#include <bit>
 #include <limits>
 #include "core/tq_data.h"
 #include "machine/tq_code.h"
@@ -18,11 +19,24 @@ inline bool is_free(const c_data* c) {
 }
 inline void set_form(c_data* c, c_data::e_type t) { c->header = (c->header & 0x00ff0000u) | scalar_of(t); }
 
-inline bool put(c_data* d, int32_t v) { set_form(d, c_data::LONG); d->value.i4 = v; return true; }
-inline bool put(c_data* d, int16_t v) { set_form(d, c_data::INT); d->value.i2 = v; return true; }
-inline bool put(c_data* d, double v) { set_form(d, c_data::DOUBLE); d->value.f8 = v; return true; }
-inline bool put(c_data* d, float v) { set_form(d, c_data::FLOAT); d->value.f4 = v; return true; }
-inline bool put(c_data* d, uint8_t v) { set_form(d, c_data::BYTE); d->value.u1 = v; return true; }
+// Plain values are written and read as whole words: a wider read after a narrow write makes the processor wait.
+inline bool put(c_data* d, c_data::e_type t, uint64_t word) {
+  set_form(d, t);
+  d->value.word[0] = word;
+  return true;
+}
+inline bool put(c_data* d, int32_t v) { return put(d, c_data::LONG, uint32_t(v)); }
+inline bool put(c_data* d, int16_t v) { return put(d, c_data::INT, uint16_t(v)); }
+inline bool put(c_data* d, uint8_t v) { return put(d, c_data::BYTE, v); }
+inline bool put(c_data* d, float v) { return put(d, c_data::FLOAT, std::bit_cast<uint32_t>(v)); }
+inline bool put(c_data* d, double v) { return put(d, c_data::DOUBLE, std::bit_cast<uint64_t>(v)); }
+
+// Copies the value of a plain scalar, not its marks and place.
+inline void put(c_data* d, const c_data* from) {
+  d->header = (d->header & 0xffff0000u) | (from->header & 0xffffu);
+  d->value.word[0] = from->value.word[0];
+  if (from->type == c_data::DCOMPLEX) d->value.word[1] = from->value.word[1];
+}
 
 template <int Op, class T>
 inline bool compare(T a, T b) {

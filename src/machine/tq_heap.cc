@@ -165,14 +165,17 @@ void c_machine::heap_gc(c_data* root, int type, int verbose) {
       if ((pointer && type != c_data::OBJREF) || (object && type != c_data::POINTER)) selected.push_back(id);
     }
   }
-  for (const uint32_t id : selected) {
-    if (!session->heap_ids[id]) continue;  // released by a CLEANUP
-    if (verbose) print_data(this, out, "<PtrHeapVar" + std::to_string(id) + ">", ptr_addr(id, 0), 0);
-    if (heap_valid(id, c_data::seg_obj)) {
-      s_call call;
-      m->destroy(id, call);
-    } else {
-      heap_free(id);
+  // Objects go first: their CLEANUP may still need what their pointers lead to.
+  for (const bool objects : {true, false}) {
+    for (const uint32_t id : selected) {
+      if (!heap_valid(id, objects ? c_data::seg_obj : c_data::seg_ptr)) continue;
+      if (verbose) print_data(this, out, "<PtrHeapVar" + std::to_string(id) + ">", ptr_addr(id, 0), 0);
+      if (objects) {
+        s_call call;
+        m->destroy(id, call);
+      } else {
+        heap_free(id);
+      }
     }
   }
 }
@@ -185,13 +188,14 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
   };
   for (int i = 0; i < count(); ++i) {
     const s_activation& a = frames[i];
-    visit_cells(a.variables, a.exec->variables.size());
+    visit_cells(storage(a, arch::kind_variable), a.exec->variables.size());
     visit_cells(a.temporaries, a.exec->temporaries.size());
     visit_cells(a.exec->constants.data(), a.exec->constants.size());
     if (a.exec->twin) visit_cells(a.exec->twin->variables.data(), a.exec->twin->variables.size());
     if (a.twin_variables) visit_cells(a.twin_variables->data(), a.twin_variables->size());
   }
-  for (const s_ref_extra& r : refs) {
+  for (size_t i = 0; i < refs.size(); ++i) {
+    const s_ref_extra& r = refs[i];
     visit(r.own);
     if (r.ref.kind == c_data::ref_heap) {
       c_data heap_variable;

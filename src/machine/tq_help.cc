@@ -116,7 +116,8 @@ void print_variables(c_machine* machine, c_file_unit* unit, c_exec* exec, uint32
     if (kind == arch::kind_parent) continue;
     const uint64_t here = c_exec::address(uint32_t(address), kind == arch::kind_variable ? kind_in_scope : kind);
     const c_data* v = machine->variable(frame, here);
-    if (v) print_data(machine, unit, name, v, 0);
+    const std::string block = kind >= arch::kind_common ? " (" + machine->session->get_common(kind)->name + ")" : "";
+    if (v) print_data(machine, unit, name + block, v, 0);
   }
 }
 
@@ -137,7 +138,8 @@ void print_scope(c_machine* machine, c_file_unit* unit) {
 void help_values(c_machine* machine, c_file_unit* unit, int n, c_data** values, const arch::t_rcode* call, int mode) {
   if (n > 0) {
     for (int i = 0; i < n; ++i) {
-      const std::string name = call ? machine->get_arg_name(i + 1) : machine->get_data_name(values[i], 0, nullptr);
+      const bool by_place = !call || values[i]->segment == c_data::seg_sysvar;  // code sees those through references
+      const std::string name = by_place ? machine->get_data_name(values[i], 0, nullptr) : machine->get_arg_name(i + 1);
       print_data(machine, unit, name, values[i], mode);
     }
     return;

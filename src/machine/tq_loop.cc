@@ -14,7 +14,7 @@ using arch::t_rcode;
 // The handler of an opcode.
 #define OP(name) l_##name:
 // The cell of the operand in unit i of the instruction.
-#define CELL(i) (fixed ? pc[i].cell : shifted(pc[i].cell, shifts[pc[i].word1 < 15 ? pc[i].word1 : 15]))
+#define CELL(i) (fixed ? pc[i].cell : cell(pc[i]))
 // Goes on n units away.
 #define NEXT(n)                                \
   do {                                         \
@@ -31,15 +31,19 @@ using arch::t_rcode;
 // After a call or a return the new activation may want the other loop. No instruction: the run is over.
 #define CONTINUE(where)                                  \
   do {                                                   \
-    const t_rcode* const next = (where);                 \
-    if (!next) return ended;                             \
-    pc = next;                                           \
+    const t_rcode* const to_ = (where);                  \
+    if (!to_) return ended;                              \
+    pc = to_;                                            \
     if ((top->level > 1) == fixed) {                     \
       top->pc = pc;                                      \
       return other_loop;                                 \
     }                                                    \
     NEXT(0);                                             \
   } while (0)
+
+// Whether an operand of a block lets the operation run alone.
+#define IS_SCALAR(i) \
+  (CELL(i)->flags == c_data::SCALAR || pc[i].word1 == arch::kind_register || follow(CELL(i))->flags == c_data::SCALAR)
 
 #define BINARY(op, driver)                                                                     \
   OP(op) {                                                                                     \
@@ -129,9 +133,14 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       step(CELL(2), CELL(3), int(pc->word0));
       NEXT(4);
     }
+    // On scalars the operations of a block run as the instructions that they are.
     OP(op_alu) {
+      const int end = pc->length;
+      int i = 4;
+      while (i < end && IS_SCALAR(i + 2) && IS_SCALAR(i + 3)) i += 5;
+      if (i == end) NEXT(4);
       fused(pc);
-      NEXT(pc->length);
+      NEXT(end);
     }
     OP(op_matmul) {
       machine->matmul(read(CELL(2), 1), read(CELL(3), 2), target(CELL(4), 3), 0);
@@ -146,8 +155,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       c_data *from = CELL(2), *to = CELL(3);
       if (from->type <= c_data::DOUBLE && from->flags == c_data::SCALAR && to->segment == c_data::seg_var &&
           is_free(to)) {
-        set_form(to, from->type);
-        to->value.word[0] = from->value.word[0];
+        put(to, from);
       } else {
         assign(from, to);
       }
@@ -239,7 +247,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(int(pc[6].word0));
     }
     OP(op_for_end) {
-      trim_loops(loops.size() > top->n_loops ? loops.size() - 1 : loops.size());
+      if (loops.belongs_to(index())) end_loop();
       JUMP(3);
     }
     OP(op_goto) {
@@ -264,6 +272,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     OP(op_label) throw c_error(err_never_happens);
     OP(op_end) {
       top->pc = pc;
+      if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);  // as the next line marker would
       leave();
       return ended;
     }
@@ -283,7 +292,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     }
     OP(op_call_usr_fun) OP(op_call_usr_pro) {
       top->pc = pc;
-      CONTINUE(call_user(pc, pc, static_cast<c_module*>(pc[2].routine), 0));
+      const t_rcode* first = call_simply(pc);
+      if (!first) first = call_user(pc, pc, static_cast<c_module*>(pc[2].routine), 0);
+      CONTINUE(first);
     }
     OP(op_call_meth_fun) OP(op_call_meth_pro) OP(op_call_fun_name) OP(op_call_pro_name)
     OP(op_call_class_fun) OP(op_call_class_pro) {
@@ -298,7 +309,11 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       top->pc = pc;
       CONTINUE(destroy_objects(pc));
     }
-    OP(op_ret_fun) OP(op_ret_pro) {
+    OP(op_ret_fun) {
+      const t_rcode* const next = return_simply(CELL(2));
+      if (next) CONTINUE(next);
+    }
+    OP(op_ret_pro) {
       const t_rcode* const call = leave_routine(pc, pc->word0 == op_ret_fun ? CELL(2) : nullptr);
       if (!call) return ended;
       pc = call;  // storing the result is the caller's doing, and so are its errors

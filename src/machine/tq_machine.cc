@@ -50,6 +50,8 @@ c_machine::s_state::~s_state() {
 
 // ---- what operands stand for ----
 
+c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
+
 c_data* c_machine::un_ref(const s_data_ref& r) {
   if (r.kind == c_data::ref_cell) return r.cell;
   if (r.kind == c_data::ref_heap) return ptr_addr(r.heap_id, 0);
@@ -140,18 +142,12 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
   return status;
 }
 
-// Applies !CPU to the worker threads and the SIMD kernels.
+// Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.
 void c_machine::thread_pool_reconfig() {
-  const c_data* cpu = session->get_sysvar("CPU");
-  int field[7];
-  for (int i = 0; i < 7; ++i) {
-    c_data v;
-    cpu->get_field(i, &v);
-    field[i] = v.cvt_im();
-  }
-  const auto [hw_vector, vector_enable, hw_ncpu, nthreads, min_elts, max_elts, cache_size] = field;
-  pool_reconfig(nthreads, cache_size, min_elts, max_elts);
-  if (hw_vector) alu_vector(vector_enable);
+  const auto field = [&](const char* name) { return *static_cast<int32_t*>(session->get_sysvar_field("CPU", name)); };
+  pool_reconfig(std::clamp(field("TPOOL_NTHREADS"), 1, 64), std::clamp(field("CACHE_SIZE"), 8, 4096),
+                std::max(field("TPOOL_MIN_ELTS"), 0), std::max(field("TPOOL_MAX_ELTS"), 0));
+  if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
 
 // ---- frames ----
@@ -216,11 +212,11 @@ void c_machine::set_on_error(int mode) {
 // Called by CATCH: errors lead to the instruction after this call and set its variable.
 void c_machine::set_catch() {
   const s_level& level = m->levels[m->depth - 1];
-  m->catches.push_back({m->index(), m->top->pc + m->top->pc->length, &level.block[5]});
+  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, &level.block[5]};
 }
 
 void c_machine::cancel_catch() {
-  if (!m->catches.empty()) m->catches.pop_back();
+  if (!m->catches.empty()) m->catches.pop();
 }
 
 }  // namespace tq

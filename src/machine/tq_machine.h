@@ -135,6 +135,9 @@ public:
   c_data* un_meta(c_data* v, int position);         // for reading: also refuses file views
   void make_ref(s_data_ref& r, c_data* v);          // a stored reference to what v stands for
   void make_ref(c_data* dst, c_data* v);            // dst becomes a reference to it
+  // The cell that an operand unit of the running code means, as it is. For those who look at their own call: the
+  // argument was written as a variable when the cell is one, and a parameter when it is a reference.
+  c_data* operand(const arch::t_rcode& unit) const;
   // Name of a value for messages: of its variable, or a placeholder such as <expr>.
   std::string get_data_name(const c_data* v, int mode, const c_exec* exec);
   std::string get_arg_name(int position);  // of an operand of the current instruction

@@ -51,6 +51,9 @@ std::string c_machine::get_arg_name(int position) {
   if (is_call) {
     const s_call_block block{pc + layout.count_place - 3};
     if (position > 0 && position <= block.n_args()) unit = &block.arg(position - 1);
+    // In the place of an object or a class name the call has a temporary.
+    if (position == 1 && layout.n_fixed && pc->word0 != op_call_fun_name && pc->word0 != op_call_pro_name)
+      unit = &pc[1 + layout.n_fixed];
     for (int i = 0; position < 0 && i < block.n_keys(); ++i)
       if (int(block.key(i).word1) == -position - 1) unit = &block.key_value(i);
   } else if (position > 0 && position <= layout.n_fixed) {
@@ -99,13 +102,8 @@ std::string c_machine::get_data_name(const c_data* v, int with_block, const c_ex
     if (!scope) continue;
     for (int i = m->count() - 1; i >= -1; --i) {
       // Every activation of the scope, then its own cells.
-      const c_data* first = i < 0 ? scope->variables.data() : nullptr;
-      if (i >= 0) {
-        s_activation& a = m->frames[i];
-        if (a.exec == scope) first = a.variables;
-        else if (a.exec->twin == scope && a.twin_variables) first = a.twin_variables->data();
-      }
-      if (!first) continue;
+      if (i >= 0 && m->frames[i].exec != scope && m->frames[i].exec->twin != scope) continue;
+      const c_data* first = i < 0 ? scope->variables.data() : m->variables_of(const_cast<c_exec*>(scope), i);
       const int at = find_cell(first, scope->variables.size(), v);
       if (at >= 0) return name_in(scope, c_exec::address(unsigned(at), arch::kind_variable));
     }

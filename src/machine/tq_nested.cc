@@ -52,7 +52,10 @@ int c_machine::s_state::call_routine(c_prog* routine, s_call& call, c_data* resu
   const int base = count();
   enter(callee, call);
   top->purpose = s_activation::called_from_outside;
-  if (!n_runs) start = base;
+  if (!n_runs) {
+    start = base;
+    top->error_mode = 0;
+  }
   returned.reset();
   const int ok = drive(base);
   if (ok && result) store(&returned, result);

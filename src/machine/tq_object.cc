@@ -173,7 +173,7 @@ const t_rcode* c_machine::s_state::destroy_objects(const t_rcode* pc) {
   std::vector<uint32_t> ids;
   for (int i = 0; i < objects->nelem(); ++i) ids.push_back(first[i].id);
   objects->reset_if_tmp();
-  destroys.push_back({std::move(ids), 0});
+  destroys.push() = {index(), std::move(ids), 0};
   return destroy_next(pc);
 }
 
@@ -198,7 +198,7 @@ const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
     top->purpose = s_activation::destroy_object;
     return next;
   }
-  destroys.pop_back();
+  destroys.pop();
   return pc + pc->length;
 }
 

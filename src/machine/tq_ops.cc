@@ -28,25 +28,6 @@ int fast_relation(int opcode, const c_data* l, const c_data* r) {
   }
 }
 
-bool fast_operation(unsigned opcode, const c_data* l, const c_data* r, c_data* d) {
-  switch (opcode) {
-    case op_add: return fast_binary<op_add>(l, r, d);
-    case op_sub: return fast_binary<op_sub>(l, r, d);
-    case op_mul: return fast_binary<op_mul>(l, r, d);
-    case op_div: return fast_binary<op_div>(l, r, d);
-    case op_mod: return fast_binary<op_mod>(l, r, d);
-    case op_min: return fast_binary<op_min>(l, r, d);
-    case op_max: return fast_binary<op_max>(l, r, d);
-    case op_eq: return fast_binary<op_eq>(l, r, d);
-    case op_ne: return fast_binary<op_ne>(l, r, d);
-    case op_ge: return fast_binary<op_ge>(l, r, d);
-    case op_gt: return fast_binary<op_gt>(l, r, d);
-    case op_le: return fast_binary<op_le>(l, r, d);
-    case op_lt: return fast_binary<op_lt>(l, r, d);
-    default: return false;
-  }
-}
-
 }  // namespace
 
 bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
@@ -62,19 +43,12 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   return first;
 }
 
-// Scalars are computed at once. From the first operation on that needs more, the block is the operators' business.
 void c_machine::s_state::fused(const t_rcode* pc) {
   const int n = int(pc[3].word0) / 5;
-  const t_rcode* u = pc + 4;
-  int done = 0;
-  for (; done < n; ++done, u += 5) {
-    c_data *l = cell(u[2]), *r = cell(u[3]), *d = cell(u[4]);
-    if (!fast_operation(u->word0, l, r, d) && !fast_operation(u->word0, follow(l), follow(r), follow(d))) break;
-  }
-  if (done == n) return;
   s_alu_op ops[32];
-  for (int i = done; i < n; ++i, u += 5) ops[i - done] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
-  machine->alu_block(n - done, ops);
+  const t_rcode* u = pc + 4;
+  for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
+  machine->alu_block(n, ops);
 }
 
 void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
@@ -117,9 +91,9 @@ void c_machine::s_state::assign_read(c_data* from, c_data* to) {
 }
 
 void c_machine::s_state::assign_if(c_data* from, c_data* to) {
-  from = read(from, 5);
-  from->check_def(5);
-  to = target(to, 6);
+  from = read(from, 4);
+  from->check_def(4);
+  to = target(to, 5);
   if (!is_variable(to)) throw c_error(err_named_variable);
   if (to != from) to->assign(from);
 }
@@ -225,7 +199,7 @@ void c_machine::s_state::name_sysvar(const std::string& name, c_data* result) {
     v->set_sg(text);
     v->access = access;
   }
-  machine->make_ref(target(result, 1), v);
+  machine->make_ref(result, v);
 }
 
 // ---- conditions ----
@@ -380,7 +354,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
   });
   if (!runs) return false;
-  loops.push_back({variable, pc, variable->access});
+  loops.push() = {index(), variable, pc, variable->access};
   variable->access |= c_data::FIXED_TYPE | c_data::FIXED_SIZE;
   return true;
 }
@@ -405,23 +379,21 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
     }
     return down ? v >= as<T>(last) : v <= as<T>(last);
   });
-  if (!runs && loops.size() > top->n_loops && loops.back().variable == variable) trim_loops(loops.size() - 1);
+  if (!runs && loops.belongs_to(index()) && loops.back().variable == variable) end_loop();
   return runs;
 }
 
-void c_machine::s_state::trim_loops(size_t n) {
-  while (loops.size() > n) {
-    loops.back().variable->access = loops.back().access;
-    loops.pop_back();
-  }
+void c_machine::s_state::end_loop() {
+  loops.back().variable->access = loops.back().access;
+  loops.pop();
 }
 
 void c_machine::s_state::leave_loops(const t_rcode* target) {
-  while (loops.size() > top->n_loops) {
+  while (loops.belongs_to(index())) {
     const t_rcode* init = loops.back().init;
     const t_rcode* exit = init + int(init[init->word0 == op_for_init ? 6 : 8].word0);
     if (target > init && target < exit) return;
-    trim_loops(loops.size() - 1);
+    end_loop();
   }
 }
 
@@ -440,10 +412,7 @@ void c_machine::s_state::at_line(t_rcode* pc) {
   if (number < 0 || size_t(number) >= session->breakpoints.size()) return;
   c_breakpoint& b = session->breakpoints[number];
   if (!b.in_use || !b.enabled || ++b.hits < b.after) return;
-  if (b.once) {
-    b.in_use = 0;
-    pc[3].word0 = uint32_t(-1);
-  }
+  if (b.once) pc[3].word0 = uint32_t(-1);  // until the next program starts
   throw std::string("BREAKPOINT");
 }
 

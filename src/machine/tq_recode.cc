@@ -27,6 +27,10 @@ public:
     set_opcode(at, m_code[at].word0);
     m_last = at;
   }
+  void do_alu_op(size_t at) override {
+    m_code[at].length = 5;
+    set_opcode(at, m_code[at].word0);
+  }
   void do_label(size_t at, size_t op) override { m_code[at].word0 -= uint32_t(op); }
   void do_var(size_t at) override {
     t_rcode& u = m_code[at];
@@ -79,20 +83,21 @@ void c_machine::recode(c_exec* exec) {
   // The variables of a routine are those of its outermost activation, from which the others are reached by their
   // distance. A command lives for one activation only and gets the cells of the one that it will run in.
   const bool is_command = exec->cls == c_prog::command;
-  recoder.set_storage(arch::kind_variable, is_command ? m->variables_of(exec) : exec->variables.data());
-  if (exec->twin) recoder.set_storage(arch::kind_parent, m->variables_of(exec->twin));
-  if (exec->link1) recoder.set_storage(arch::kind_link1, m->variables_of(exec->link1));
-  if (exec->link2) recoder.set_storage(arch::kind_link2, m->variables_of(exec->link2));
+  recoder.set_storage(arch::kind_variable, is_command ? m->variables_of(exec, m->count() - 1) : exec->variables.data());
+  if (exec->twin) recoder.set_storage(arch::kind_parent, m->variables_of(exec->twin, m->count() - 1));
+  if (exec->link1) recoder.set_storage(arch::kind_link1, m->variables_of(exec->link1, m->count() - 1));
+  if (exec->link2) recoder.set_storage(arch::kind_link2, m->variables_of(exec->link2, m->count() - 1));
   for (size_t at = 0; at < code.size();) at += recoder.walk(exec->pcode.data(), at);
   set_breakpoints(exec);
 }
 
-c_data* c_machine::s_state::variables_of(c_exec* exec) {
-  for (int i = count(); i-- > 0;) {
+// Of a code object, as the code of activation number `from` sees them.
+c_data* c_machine::s_state::variables_of(c_exec* exec, int from) {
+  const bool is_twin = exec->kind == c_exec::kind_command;
+  for (int i = from; i >= 0; --i) {
     s_activation& a = frames[i];
-    if (a.exec == exec) return a.variables;
-    if (a.exec->cls == c_prog::routine && a.exec->twin == exec && exec->kind == c_exec::kind_command)
-      return twin_variables(a);
+    if (is_twin && a.exec->kind == c_exec::kind_routine && a.exec->twin == exec) return twin_variables(a);
+    if (!is_twin && a.exec == exec) return a.level > 1 ? a.variables : exec->variables.data();
   }
   return exec->variables.data();
 }
@@ -109,20 +114,21 @@ c_data* c_machine::s_state::twin_variables(s_activation& a) {
 
 // First cell of the operands of a kind, as code of this activation names them.
 c_data* c_machine::s_state::storage(const s_activation& a, unsigned kind) {
+  const int at = int(&a - frames.data());
   switch (kind) {
     case arch::kind_const_block: return constants;
     case arch::kind_temp_block: return temporaries;
     case arch::kind_register: return registers;
-    case arch::kind_variable: return a.variables;
+    case arch::kind_variable: return variables_of(a.exec, at);
     case arch::kind_parent:
       if (!a.exec->twin) return nullptr;
       if (a.exec->kind == c_exec::kind_routine) return twin_variables(const_cast<s_activation&>(a));
-      return variables_of(a.exec->twin);
+      return variables_of(a.exec->twin, at);
     case arch::kind_constant: return a.exec->constants.data();
     case arch::kind_temporary: return a.temporaries;
     case arch::kind_sysvar: return session->sysvars.data();
-    case arch::kind_link1: return a.exec->link1 ? variables_of(a.exec->link1) : nullptr;
-    case arch::kind_link2: return a.exec->link2 ? variables_of(a.exec->link2) : nullptr;
+    case arch::kind_link1: return a.exec->link1 ? variables_of(a.exec->link1, at) : nullptr;
+    case arch::kind_link2: return a.exec->link2 ? variables_of(a.exec->link2, at) : nullptr;
     default: {
       c_common* block = kind >= arch::kind_common ? session->get_common(kind) : nullptr;
       return block ? block->values.data() : nullptr;
@@ -133,6 +139,15 @@ c_data* c_machine::s_state::storage(const s_activation& a, unsigned kind) {
 c_data* c_machine::variable(int frame_index, uint64_t address) {
   c_data* first = m->storage(m->frames[frame_index], unsigned(address >> 32));
   return first ? first + uint32_t(address) : nullptr;
+}
+
+// Those that were only recorded so far.
+void c_machine::s_state::plant_breakpoints() {
+  if (session->breakpoints.empty()) return;
+  for (const auto* table : {&session->functions.values, &session->procedures.values})
+    for (c_prog* p : *table)
+      if (p && p->cls == c_prog::routine) machine->set_breakpoints(static_cast<c_module*>(p));
+  machine->set_breakpoints(session->main_module);
 }
 
 // Every line marker holds the number of its breakpoint, or -1.

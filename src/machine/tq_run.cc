@@ -61,6 +61,7 @@ int c_machine::run(c_exec* exec) {
   if (!m->n_runs) {
     m->start = base;
     m->top->error_mode = 0;
+    if (!base) m->plant_breakpoints();
   }
   return m->drive(base);
 }
@@ -158,6 +159,11 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   else if (error.position) name = machine->get_arg_name(error.position);
   report += error.format(name) + "\n";
 
+  // Code that is replaced while it runs takes all activations with it.
+  if (!top) {
+    write_lines(machine->err, report);
+    return stop_after_error;
+  }
   const bool in_routine = top->exec->cls == c_prog::routine;
   if (error.code <= err_write_error && in_routine && top->io_label >= 0) {
     c_error::ms_last = report;
@@ -213,7 +219,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
 // Continues the top activation somewhere else: what the broken statement has left behind is dropped.
 void c_machine::s_state::resume(const t_rcode* pc) {
   leave_loops(pc);
-  while (destroys.size() > top->n_destroys) destroys.pop_back();
+  while (destroys.belongs_to(index())) destroys.pop();
   c_data* const cells = top->temporaries;
   for (size_t i = 0; i < top->exec->temporaries.size(); ++i)
     if (cells[i].is_meta()) cells[i].reset();

@@ -65,26 +65,53 @@ struct s_call {
 // How keywords are to be bound: a slot, or one of these.
 enum e_slot : int { slot_unknown = -1, slot_extra_source = -2 };
 
+// What activations keep beside their variables, each stack with the innermost last. The stacks share a count, by which
+// a return sees at once whether it has anything to drop.
+template <class T>
+class c_aside {
+public:
+  explicit c_aside(unsigned& total) : m_total(total) {}
+  bool empty() const { return m_entries.empty(); }
+  size_t size() const { return m_entries.size(); }
+  T& operator[](size_t i) { return m_entries[i]; }
+  T& back() { return m_entries.back(); }
+  bool belongs_to(int frame) const { return !m_entries.empty() && m_entries.back().frame == frame; }
+  T& push() {
+    T& entry = m_entries.emplace_back();
+    ++m_total;
+    return entry;
+  }
+  void pop() {
+    m_entries.pop_back();
+    --m_total;
+  }
+
+private:
+  std::deque<T> m_entries;  // which stay where they are
+  unsigned& m_total;
+};
+
 // A keyword that a routine with _REF_EXTRA hands on: the caller's variable, or a value of its own.
 struct s_ref_extra {
+  int frame = 0;
   std::string name;
   s_data_ref ref;
   c_data own{c_data::seg_local};  // no temporary: it is handed out more than once
 };
 
 // A running routine, command or string.
-struct s_activation : c_machine::s_frame {
+struct alignas(32) s_activation : c_machine::s_frame {
   enum e_purpose : uint8_t { ordinary, create_object, destroy_object, called_from_outside };
 
   c_data* temporaries;
   int64_t shift[2];  // bytes from the cells that the run code names to those of this activation: variables, temporaries
-  c_data* stack;     // top of the value stack before this activation took its cells
+  c_data *stack, *stack_end;  // top of the value stack before this activation took its cells, and after
   c_fixed_vector<c_data>* twin_variables;  // made by EXECUTE and the prompt in an inner activation
-  unsigned n_loops, n_refs, n_destroys;    // depths of these stacks below this activation
+  unsigned n_aside;  // entries of outer activations in the stacks below
   int compile_count;
+  int error_mode, error_frame;  // ON_ERROR and the activation that asked for it
   int io_label;      // where file errors lead, -1: nowhere
   int options;       // c_compiler::logical_predicate
-  int error_mode, error_frame;  // ON_ERROR and the activation that asked for it
   uint32_t object;   // being created or destroyed
   e_purpose purpose;
   bool is_command;
@@ -108,10 +135,11 @@ struct s_travel {
   int frame = 0;  // where an error leads
 };
 
-struct c_machine::s_state {
-  struct s_loop { c_data* variable; const arch::t_rcode* init; uint8_t access; };  // access: what the loop found
+// Hidden from other libraries, so that its members call each other directly.
+struct __attribute__((visibility("hidden"))) c_machine::s_state {
+  struct s_loop { int frame; c_data* variable; const arch::t_rcode* init; uint8_t access; };  // access: before the loop
   struct s_catch { int frame; const arch::t_rcode* resume; const arch::t_rcode* operand; };
-  struct s_destroy { std::vector<uint32_t> ids; size_t next; };
+  struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; };
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
   static constexpr int max_frames = 100000;  // and some more for what is typed when it is reached
@@ -131,10 +159,11 @@ struct c_machine::s_state {
   s_activation* top = nullptr;  // null when nothing runs
   c_fixed_vector<c_data> stack{max_stack};  // cells of inner activations
   c_data* stack_top;
-  std::vector<s_loop> loops;
-  std::vector<s_catch> catches;
-  c_fixed_vector<s_ref_extra> refs;
-  std::vector<s_destroy> destroys;
+  unsigned n_aside = 0;
+  c_aside<s_loop> loops{n_aside};        // running FOR loops
+  c_aside<s_catch> catches{n_aside};     // CATCH points
+  c_aside<s_ref_extra> refs{n_aside};    // keywords to hand on
+  c_aside<s_destroy> destroys{n_aside};  // objects that OBJ_DESTROY has still to destroy
   std::deque<s_level> levels;
   int depth = 0;             // levels in use
   c_sys_call* failed = nullptr;  // the built-in routine that the error comes from
@@ -142,7 +171,7 @@ struct c_machine::s_state {
   int start = 0;             // first activation of the run that the prompt started
   const char* stack_origin;  // of the C++ stack
   size_t stack_limit;
-  int64_t shifts[16] = {};   // by operand kind: from the cells in the run code to those of the top activation
+  int64_t shift[2] = {};     // of the top activation
   c_data returned{c_data::seg_temp};  // value of the routine that has just returned, and why it had been called
   s_activation::e_purpose left_purpose = s_activation::ordinary;
   uint32_t left_object = 0;
@@ -160,12 +189,12 @@ struct c_machine::s_state {
 
   // ---- operands ----
   // The cell of an operand in an activation.
-  static c_data* cell(const s_activation* a, const arch::t_rcode& u) {
-    if (u.word1 == arch::kind_variable) return shifted(u.cell, a->shift[0]);
-    if (u.word1 == arch::kind_temporary) return shifted(u.cell, a->shift[1]);
+  static c_data* cell(const int64_t* shift, const arch::t_rcode& u) {
+    if (u.word1 == arch::kind_variable) return shifted(u.cell, shift[0]);
+    if (u.word1 == arch::kind_temporary) return shifted(u.cell, shift[1]);
     return u.cell;
   }
-  c_data* cell(const arch::t_rcode& u) const { return cell(top, u); }
+  c_data* cell(const arch::t_rcode& u) const { return cell(shift, u); }
   static c_data* shifted(c_data* c, int64_t bytes) {
     return reinterpret_cast<c_data*>(reinterpret_cast<char*>(c) + bytes);
   }
@@ -199,12 +228,19 @@ struct c_machine::s_state {
   bool for_init(const arch::t_rcode* pc);  // whether the body runs
   bool for_next(const arch::t_rcode* pc);
   void leave_loops(const arch::t_rcode* target);  // those of the top activation that do not surround the target
-  void trim_loops(size_t n);
+  void end_loop();
 
   // ---- activations (tq_frames.cc) ----
   s_activation* push(c_exec* exec);  // registers a new one; its cells are the caller's business
   void push_command(c_exec* exec);
   void enter(c_module* routine, const s_call& call);
+  // Calls without keywords, and returns of scalars, on the shortest way. Null: the general way has to be taken.
+  const arch::t_rcode* call_simply(const arch::t_rcode* pc);
+  const arch::t_rcode* return_simply(const c_data* value);
+  void begin(s_activation* a, c_data* variables, c_data* stack_before);
+  s_activation* begin_again(c_exec* exec, int n_args);
+  void end();
+  void drop_aside(int frame);
   void leave();        // ends the top activation
   void unwind(int n);  // until n are left
   void set_top(s_activation* a);
@@ -256,8 +292,9 @@ struct c_machine::s_state {
   void stay_stopped();
   std::string traceback(const std::string& prefix);
 
-  // ---- storage of code (tq_recode.cc) ----
-  c_data* variables_of(c_exec* exec);  // in its innermost activation
+  // ---- storage of code, breakpoints (tq_recode.cc) ----
+  void plant_breakpoints();
+  c_data* variables_of(c_exec* exec, int from);
   c_data* twin_variables(s_activation& a);
   c_data* storage(const s_activation& a, unsigned kind);
 

@@ -115,6 +115,12 @@ void c_session::forget_variables() {
   main_exec->variables.clear();
 }
 
+// The main program makes way for the next one. When it is stopped, all that it has called ends with it.
+void c_session::forget_main_program() {
+  if (main_module->level) machine->retall();
+  main_module->reset();
+}
+
 void c_session::run_command(const std::string& line) {
   std::vector<std::string> words;
   split_line(line, words, word_breaks);
@@ -124,14 +130,14 @@ void c_session::run_command(const std::string& line) {
     case -2: throw c_error(err_ambiguous_command, name);
     case -1: throw c_error(err_illegal_command, name);
     case cmd_compile:
-      main_module->reset();
+      forget_main_program();
       return compile_files(words);
     case cmd_rnew:
-      main_module->reset();
+      forget_main_program();
       forget_variables();
       return compile_files(words);
     case cmd_run:
-      main_module->reset();
+      forget_main_program();
       compile_files(words);
       machine->retall();
       if (!main_module->pcode.empty()) machine->run(main_module);

@@ -3,6 +3,7 @@
 #include <csignal>
 #include <atomic>
 #include <functional>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <string>
@@ -38,14 +39,24 @@ struct s_arg {
   c_data* arg(int i) const { return i < count ? args[i] : nullptr; }
   c_data* key(int i) const { return keys ? keys[i] : nullptr; }
   bool key_set(int i) const { return c_data::key_set(key(i)); }
+  // The cell that the caller has written as argument i, before references are followed; null when C++ code calls.
+  const c_data* operand(int i) const { return call ? machine->operand(call[5 + i]) : nullptr; }
   // Given with a defined value.
   bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
   bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
-  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped.
+  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped, and so are
+  // constants, which belong to the code.
   static void put(c_data* out, c_data&& value) {
-    if (!out) return;
+    if (!out || out->segment == c_data::seg_const) return;
     value.segment = c_data::seg_temp;
     out->assign(&value);
+  }
+  // The same for several: the marks of all are tested before the first is stored.
+  struct s_output { c_data* out; c_data* value; };
+  static void put(std::initializer_list<s_output> outputs) {
+    for (const s_output& o : outputs)
+      if (o.out) o.out->check_misc(o.value->type, o.value->shape());
+    for (const s_output& o : outputs) put(o.out, std::move(*o.value));
   }
   // How errors name argument i and keyword i.
   static int pos(int i) { return i + 1; }
@@ -55,6 +66,10 @@ struct s_arg {
 // Defines the keyword list of a built-in: TQ_KEYWORDS(sf_round, "l64"). Lower case, alphabetical.
 #define TQ_KEYWORDS(routine, ...) extern const char* const routine##_keys[] = {__VA_ARGS__, nullptr}
 
+// What is special about a built-in routine's arguments: keywords of any name are taken, and views of files (ASSOC)
+// arrive as they are where others refuse them.
+enum e_builtin_flag { any_keyword = 1, file_views = 2 };
+
 // A row of the registry.
 struct s_builtin {
   const char* name;
@@ -63,7 +78,7 @@ struct s_builtin {
   const char* const* keys;  // null-terminated, or null
   t_builtin entry;          // null: not there yet
   int inline_op;
-  int any_keyword;
+  int flags;
 };
 extern const s_builtin sc_data[];
 extern const int sc_data_count;
@@ -240,6 +255,7 @@ private:
   void run_shell(const std::string& text);
   void compile_files(const std::vector<std::string>& files);
   void forget_variables();
+  void forget_main_program();
   bool is_quiet();  // whether the search for routines prints nothing
   void print_error(const std::string& message);
 

@@ -17,6 +17,38 @@ static c_session* start() {
   return session;
 }
 
+// Finished code names cells that exist, and its jumps lead to instructions.
+class c_checker : public c_code_dump {
+public:
+  explicit c_checker(c_exec* exec) : m_exec(exec), m_starts(exec->pcode.size()) {
+    const arch::t_pcode* code = exec->pcode.data();
+    for (size_t at = 0; at < m_starts.size(); at += code[at].word1) m_starts[at] = true;
+    for (size_t at = 0, n; at < m_starts.size(); at += n) {
+      n = walk(code, at);
+      require(n == code[at].word1);
+    }
+  }
+  void do_label(size_t at, size_t) override {
+    const size_t label = m_exec->pcode[at].word0;
+    require(label < m_starts.size() && m_starts[label]);
+  }
+  void do_var(size_t at) override {
+    const auto [slot, kind] = m_exec->pcode[at];
+    if (kind == arch::kind_constant) require(slot < m_exec->constants.size());
+    else if (kind == arch::kind_temporary) require(slot < m_exec->temporaries.size());
+    else if (kind == arch::kind_variable) require(slot < m_exec->variables.size());
+    else if (kind == arch::kind_link2) require(slot < m_exec->link2->variables.size());
+    else require(kind);
+  }
+
+private:
+  static void require(bool holds) {
+    if (!holds) abort();
+  }
+  c_exec* m_exec;
+  std::vector<bool> m_starts;
+};
+
 // Calls compile with the text as the only input.
 template <class F>
 static void with_input(c_session* session, const std::string& text, c_compiler::e_mode mode, F&& compile) {
@@ -39,6 +71,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   with_input(session, text, c_compiler::routine_file, [&] { compiler->compile(); });
   with_input(session, text, c_compiler::routine_file, [&] { compiler->compile_routine(arch::call_pro, "P"); });
   with_input(session, text, c_compiler::main_level, [&] { compiler->compile(); });
+  for (c_exec* exec : {static_cast<c_exec*>(session->main_module), session->main_exec}) c_checker check(exec);
+  for (auto* table : {&session->functions, &session->procedures})
+    for (c_prog* routine : table->values)
+      if (routine->cls == c_prog::routine) c_checker check(static_cast<c_module*>(routine));
   with_input(session, text, c_compiler::main_level, [&] {
     for (bool more = true; more;) {
       more = false;
@@ -48,6 +84,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       unit.link1 = session->main_module;
       unit.link2 = session->main_exec;
       if (compiler->compile_into(&unit, &more)) break;
+      c_checker check(&unit);
     }
   });
   return 0;

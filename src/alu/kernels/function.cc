@@ -12,6 +12,7 @@ struct c_fun2 {
   const s_fun2& fun;
   explicit c_fun2(const void* f) : fun(*static_cast<const s_fun2*>(f)) {}
   static constexpr s_rule rule(e_type l, e_type r) {
+    if (l == c_data::STRING && (r == c_data::COMPLEX || r == c_data::DCOMPLEX)) return refused;
     l = function_type(l);
     r = function_type(r);
     if (Complex ? !is_numeric(l) || !is_numeric(r) : !is_real(l) || !is_real(r)) return refused;

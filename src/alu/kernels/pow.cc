@@ -5,9 +5,11 @@
 
 namespace tq::alu {
 
-// Real powers are formed in the extended format and rounded once.
-template <class T>
-using work_t = std::conditional_t<std::is_floating_point_v<T>, long double, T>;
+// Real powers are formed in a wider format and rounded once.
+template <class T> struct s_work { using type = T; };
+template <> struct s_work<float> { using type = double; };
+template <> struct s_work<double> { using type = long double; };
+template <class T> using work_t = typename s_work<T>::type;
 
 template <class T>
 T product(T a, T b) {
@@ -77,13 +79,44 @@ struct c_pow {
   // A whole array with one exponent. Zero as an integer exponent gives 1 here, for elements that are 0, too.
   template <class T, class E, class D>
   void array_scalar(const T* base, const E& exponent, D* result, int32_t n) const {
-    if constexpr (std::is_integral_v<E>) {
-      if (exponent == 0) std::fill_n(result, n, D(1));
-      else if (exponent == 2) for (int32_t i = 0; i < n; ++i) result[i] = product(base[i], base[i]);
-      else for (int32_t i = 0; i < n; ++i) result[i] = integer_power(base[i], exponent);
-    } else {
+    if constexpr (!std::is_integral_v<E>) {
+      if constexpr (std::is_same_v<T, D>)
+        if (is_integral(exponent) && exponent != E(0)) return array_scalar(base, number<int64_t>(exponent), result, n);
       for (int32_t i = 0; i < n; ++i) result[i] = real_power(base[i], exponent);
+    } else if (exponent == 0) {
+      std::fill_n(result, n, D(1));
+    } else if (exponent == 2) {
+      for (int32_t i = 0; i < n; ++i) result[i] = product(base[i], base[i]);
+    } else {
+      for (int32_t i = 0; i < n; i += tile) power_tile(base + i, exponent, result + i, std::min(tile, n - i));
     }
+  }
+
+private:
+  static constexpr int32_t tile = 256;
+
+  // As integer_power, one step for all elements after the other, which goes much faster.
+  template <class T, class E>
+  static void power_tile(const T* base, E exponent, T* result, int32_t n) {
+    using W = work_t<T>;
+    W square[tile], power[tile];
+    auto m = std::make_unsigned_t<E>(exponent);
+    if (exponent < 0) m = -m;
+    for (int32_t i = 0; i < n; ++i) square[i] = W(base[i]);
+    const auto next = [&] {
+      for (int32_t i = 0; i < n; ++i) square[i] = product(square[i], square[i]);
+    };
+    for (; !(m & 1); m >>= 1) next();
+    std::copy_n(square, n, power);
+    while (m >>= 1) {
+      next();
+      if (m & 1)
+        for (int32_t i = 0; i < n; ++i) power[i] = product(power[i], square[i]);
+    }
+    if (exponent > 0)
+      for (int32_t i = 0; i < n; ++i) result[i] = T(power[i]);
+    else
+      for (int32_t i = 0; i < n; ++i) result[i] = T(reciprocal(power[i]));
   }
 };
 

@@ -1,0 +1,119 @@
+// REBIN: makes each dimension of an array smaller or larger by a whole factor, by means of blocks and by interpolation.
+#include <cmath>
+#include <limits>
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_rebin, "sample");
+
+namespace {
+
+template <class T> struct s_work { using type = double; };
+template <class T> struct s_work<std::complex<T>> { using type = std::complex<double>; };
+// Elements are computed in double precision.
+template <class T> using work_t = typename s_work<T>::type;
+
+// Integers are cut towards zero. Means of the largest ones may have been rounded up, beyond their type.
+template <class T>
+T to_element(work_t<T> v) {
+  if constexpr (std::is_integral_v<T>) {
+    if (v >= std::ldexp(1.0, std::numeric_limits<T>::digits)) return std::numeric_limits<T>::max();
+  }
+  return T(v);
+}
+
+// One dimension of an array, whose neighbours lie `inner` elements apart.
+struct s_pass {
+  int64_t inner, outer;
+  int32_t extent, wanted;
+  bool sample;
+};
+
+template <class T>
+void shrink(const s_pass& p, const T* from, T* to) {
+  const int32_t factor = p.extent / p.wanted;
+  for (int64_t row = 0; row < p.outer * p.wanted; ++row, from += factor * p.inner)
+    for (int64_t k = 0; k < p.inner; ++k) {
+      work_t<T> sum = work_t<T>(from[k]);
+      for (int32_t i = 1; i < factor; ++i) sum += work_t<T>(from[i * p.inner + k]);
+      *to++ = to_element<T>(sum / work_t<T>(factor));
+    }
+}
+
+template <class T>
+void grow(const s_pass& p, const T* from, T* to) {
+  const int32_t factor = p.wanted / p.extent;
+  const double ratio = double(p.extent) / p.wanted;
+  for (int64_t o = 0; o < p.outer; ++o, from += p.extent * p.inner)
+    for (int32_t j = 0; j < p.wanted; ++j, to += p.inner) {
+      // The offset keeps places that should be whole from falling short of it. It is part of the results.
+      const double place = j * ratio + 1e-14;
+      const int32_t i = p.sample ? j / factor : int32_t(place);
+      const T* x = from + std::min(i, p.extent - 1) * p.inner;
+      if (p.sample || i >= p.extent - 1) {
+        std::copy_n(x, p.inner, to);
+        continue;
+      }
+      for (int64_t k = 0; k < p.inner; ++k)
+        to[k] = to_element<T>((i + 1 - place) * work_t<T>(x[k]) + (place - i) * work_t<T>(x[p.inner + k]));
+    }
+}
+
+// Dimension by dimension, those that shrink first. Each pass rounds to the element type.
+template <class T>
+void rebin(const T* from, std::vector<int32_t> extents, const std::vector<int32_t>& wanted, bool sample, T* result) {
+  std::vector<unsigned> order;
+  for (unsigned k = 0; k < extents.size(); ++k)
+    if (wanted[k] < extents[k]) order.push_back(k);
+  for (unsigned k = 0; k < extents.size(); ++k)
+    if (wanted[k] > extents[k]) order.push_back(k);
+
+  std::vector<T> source, target;
+  for (unsigned k : order) {
+    s_pass p{1, 1, extents[k], wanted[k], sample};
+    for (unsigned i = 0; i < extents.size(); ++i) (i < k ? p.inner : p.outer) *= i == k ? 1 : extents[i];
+    T* to = result;
+    if (k != order.back()) {
+      target.resize(p.inner * p.wanted * p.outer);
+      to = target.data();
+    }
+    if (p.wanted < p.extent) shrink(p, from, to);
+    else grow(p, from, to);
+    extents[k] = wanted[k];
+    source.swap(target);
+    from = source.data();
+  }
+}
+
+void check_factor(int32_t extent, int32_t wanted, int position) {
+  if (std::max(extent, wanted) % std::min(extent, wanted)) throw c_error(err_invalid_dimension, position);
+}
+
+}  // namespace
+
+void sf_rebin(const s_arg& a) {
+  c_data* const array = a.args[0];
+  array->check_array(s_arg::pos(0));
+  array->check_num(s_arg::pos(0));
+  for (int i = 1; i < a.count; ++i) a.args[i]->check_scalar(s_arg::pos(i));
+  c_array_desc shape;
+  shape.init(a.count - 1, a.args + 1, c_array_desc::drop_trailing);
+
+  const c_array_desc& d = *array->desc;
+  std::vector<int32_t> extents(d.dims.begin(), d.dims.begin() + d.ndim);
+  std::vector<int32_t> wanted(shape.dims.begin(), shape.dims.begin() + shape.ndim);
+  extents.resize(std::max(d.ndim, shape.ndim), 1);
+  wanted.resize(extents.size(), 1);
+  for (size_t k = 0; k < extents.size(); ++k) check_factor(extents[k], wanted[k], s_arg::pos(int(k) + 1));
+  if (extents == wanted) return a.result->assign(array);
+
+  a.result->create_array(array->type, &shape, c_data::no_zero);
+  with_type(array->type, [&](auto e) {
+    using T = decltype(e);
+    if constexpr (!std::is_same_v<T, std::string>)
+      rebin(array->elems<T>(), extents, wanted, a.key_set(0), a.result->elems<T>());
+  });
+}
+
+}  // namespace tq

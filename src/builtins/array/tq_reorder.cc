@@ -1,0 +1,88 @@
+// Reordered copies. Where the result's rows are the source's columns, square tiles are copied, so that each line of the
+// cache is read and written as a whole.
+#include "builtins/array/tq_reorder.h"
+#include <cstdlib>
+#include "core/tq_thread.h"
+#include "subscript/tq_copy.h"
+
+namespace tq {
+
+namespace {
+
+struct s_walk {
+  const c_array_desc* shape;
+  const int64_t* steps;
+  unsigned column;  // dimension of the result that walks through neighbours in the source
+};
+
+// Where block number k of all dimensions but the first and the column begins, in the source and in the result.
+void block_start(const s_walk& w, int64_t k, int64_t& from, int64_t& to) {
+  from = to = 0;
+  for (unsigned i = 1; i < w.shape->ndim; ++i) {
+    if (i == w.column) continue;
+    const int64_t at = k % w.shape->extent(i);
+    k /= w.shape->extent(i);
+    from += at * w.steps[i];
+    to += at * w.shape->fac(i);
+  }
+}
+
+template <class T>
+void copy_tiles(const T* source, const s_walk& w, T* result) {
+  constexpr int side = std::max<int>(16, 64 / sizeof(T));
+  const c_array_desc& d = *w.shape;
+  const int32_t width = d.extent(0), height = d.extent(w.column);
+  const int64_t across = w.steps[0], along = w.steps[w.column], row = d.fac(w.column);
+  const int32_t strips = (height - 1) / side + 1;  // of each block
+  const int64_t blocks = d.nelem / width / height;
+  run_blocks(int32_t(blocks * strips), 1, 100000 / side / width + 2, [&](int32_t number, int32_t, int32_t) {
+    int64_t from, to;
+    block_start(w, number / strips, from, to);
+    const int32_t y = number % strips * side, h = std::min(side, height - y);
+    T tile[side][side];
+    for (int32_t x = 0; x < width; x += side) {
+      const int32_t n = std::min(side, width - x);
+      for (int32_t i = 0; i < n; ++i) {
+        const T* p = source + from + (x + i) * across + y * along;
+        for (int32_t j = 0; j < h; ++j) tile[j][i] = p[j * along];
+      }
+      for (int32_t j = 0; j < h; ++j) std::copy_n(tile[j], n, result + to + (y + j) * row + x);
+    }
+  });
+}
+
+// The dimension that makes tiles worth while, or 0.
+unsigned find_column(const c_array_desc& shape, const int64_t* steps) {
+  if (std::abs(steps[0]) == 1) return 0;
+  for (unsigned k = 1; k < shape.ndim; ++k)
+    if (std::abs(steps[k]) == 1 && shape.extent(k) > 1) return k;
+  return 0;
+}
+
+}  // namespace
+
+void reorder(const c_data* source, int64_t first, const int64_t* steps, const c_array_desc& shape, c_data* result) {
+  c_data::e_type t;
+  unsigned sid;
+  const c_struct_desc* layout;
+  int size;
+  source->get_type_info(t, sid, layout, size);
+  result->create_array(t, sid, layout, &shape, c_data::no_zero);
+
+  const unsigned char* from = source->elems<unsigned char>() + first * size;
+  const s_walk walk{&shape, steps, c_data::ms_types[t].is_plain ? find_column(shape, steps) : 0};
+  const auto tiles = [&](auto e) { copy_tiles(reinterpret_cast<const decltype(e)*>(from), walk, result->elems<decltype(e)>()); };
+  if (walk.column) switch (size) {
+    case 1: return tiles(uint8_t());
+    case 2: return tiles(uint16_t());
+    case 4: return tiles(uint32_t());
+    case 8: return tiles(uint64_t());
+    default: return tiles(std::complex<double>());
+  }
+  boost::container::small_vector<s_axis, 8> axes;
+  for (unsigned k = 0; k < shape.ndim; ++k) axes.push_back({shape.extent(k), 0, steps[k] * size});
+  copy_elements(s_copy::read, {t, sid, size, layout ? layout->plain_copy : 0, const_cast<unsigned char*>(from),
+                               result->elems<unsigned char>(), axes.data(), int(axes.size())});
+}
+
+}  // namespace tq

@@ -1,0 +1,41 @@
+// FINITE: whether numbers are finite, or infinite, or no numbers, the latter two also by their sign.
+#include <cmath>
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_finite, "infinity", "nan", "sign");
+
+static constexpr auto is_finite = [](auto v) { return std::isfinite(v); };
+static constexpr auto is_inf = [](auto v) { return std::isinf(v); };
+static constexpr auto is_pos_inf = [](auto v) { return std::isinf(v) && !std::signbit(v); };
+static constexpr auto is_neg_inf = [](auto v) { return std::isinf(v) && std::signbit(v); };
+static constexpr auto is_nan = [](auto v) { return std::isnan(v); };
+static constexpr auto is_pos_nan = [](auto v) { return std::isnan(v) && !std::signbit(v); };
+static constexpr auto is_neg_nan = [](auto v) { return std::isnan(v) && std::signbit(v); };
+
+// A complex number passes if one of its parts does.
+template <class F>
+static constexpr s_test1 test_of(F) {
+  constexpr auto any = [](auto z) { return F()(z.real()) || F()(z.imag()); };
+  return {F(), F(), any, any, 0};
+}
+
+static s_test1 wanted_test(const s_arg& a) {
+  int sign = 0;
+  if (a.has_key(2)) {
+    a.key(2)->check_scalar(s_arg::key_pos(2));
+    sign = a.key(2)->is_neg() ? -1 : 1;
+  }
+  switch (key_set_exclusive(a.key(0), a.key(1))) {
+    case 1: return sign == 0 ? test_of(is_inf) : sign > 0 ? test_of(is_pos_inf) : test_of(is_neg_inf);
+    case 2: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
+  }
+  if (sign) throw c_error(err_keyword_combination);
+  constexpr auto both = [](auto z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); };
+  return {is_finite, is_finite, both, both, 1};
+}
+
+void sf_finite(const s_arg& a) { a.machine->una_minor_test(wanted_test(a), a.args[0], a.result); }
+
+}  // namespace tq

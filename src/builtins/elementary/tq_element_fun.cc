@@ -1,0 +1,35 @@
+// The driver for functions of three numbers.
+#include "builtins/elementary/tq_element_fun.h"
+
+namespace tq {
+
+void apply_fun3(const s_arg& a, double (*f)(double, double, double)) {
+  c_auto_mem<4> values[3];
+  const double* p[3];
+  const c_data* shape = nullptr;
+  bool is_double = false;
+  for (int i = 0; i < 3; ++i) {
+    const c_data* v = a.args[i];
+    v->check_def(s_arg::pos(i));
+    v->check_pod(s_arg::pos(i));
+    if (v->is_array() && (!shape || v->nelem() < shape->nelem())) shape = v;
+    if (v->type == c_data::DOUBLE) is_double = true;
+  }
+  for (int i = 0; i < 3; ++i) {
+    const c_data* v = a.args[i];
+    values[i].alloc(v->nelem(), sizeof(double));
+    c_data::cvt(v->nelem(), v->type, 0, v->data(), c_data::DOUBLE, 0, values[i].data);
+    p[i] = static_cast<const double*>(values[i].data);
+  }
+  const c_data::e_type t = is_double ? c_data::DOUBLE : c_data::FLOAT;
+  if (shape) a.result->create_array(t, shape->desc, c_data::no_zero);
+  else a.result->create_scalar(t);
+  for (int32_t i = 0; i < a.result->nelem(); ++i) {
+    const double value = f(*p[0], *p[1], *p[2]);
+    if (is_double) a.result->elems<double>()[i] = value;
+    else a.result->elems<float>()[i] = float(value);
+    for (int k = 0; k < 3; ++k) p[k] += a.args[k]->is_array();
+  }
+}
+
+}  // namespace tq

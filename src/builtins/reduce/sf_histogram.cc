@@ -1,0 +1,190 @@
+// HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include "builtins/reduce/tq_minmax.h"
+#include "core/tq_thread.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_histogram, "binsize", "input", "l64", "locations", "max", "min", "nan", "nbins", "omax", "omin",
+            "reverse_indices");
+
+namespace {
+
+enum e_key { k_binsize, k_input, k_l64, k_locations, k_max, k_min, k_nan, k_nbins, k_omax, k_omin, k_reverse };
+
+// Equal intervals from `min` on. Those of integers are computed exactly, whatever the range.
+template <class T>
+struct s_bins {
+  using t_wide = std::conditional_t<std::is_integral_v<T>, __int128, T>;
+  T min, max, size;
+  int32_t n;
+
+  void set_size(int32_t wanted) {
+    const t_wide range = t_wide(max) - t_wide(min);
+    size = T(wanted > 1 ? range / t_wide(wanted - 1) : range + 1);
+  }
+  void set_count() {
+    const t_wide steps = (t_wide(max) - t_wide(min)) / t_wide(size);
+    if (!(steps > -1)) throw c_error(err_range);
+    if (steps >= t_wide(std::numeric_limits<int32_t>::max() - 1)) throw c_error(err_too_many_elements);
+    n = int32_t(steps) + 1;
+    if (t_wide(max) > t_wide(min) + t_wide(n) * t_wide(size)) ++n;
+  }
+
+  static constexpr uint32_t none = ~0u;
+  // The interval of an element. The first one also takes what lies less than an interval below it.
+  uint32_t operator()(T v) const {
+    if constexpr (std::is_integral_v<T>) {
+      using t_distance = std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>;
+      if (v < min) return t_distance(min) - t_distance(v) < t_distance(size) ? 0 : none;
+      const t_distance k = (t_distance(v) - t_distance(min)) / t_distance(size);
+      return k < t_distance(n) ? uint32_t(k) : none;
+    } else {
+      const T k = (v - min) / size;
+      if (!(k > -1 && k < T(2147483648.0))) return none;
+      return uint32_t(int64_t(k)) < uint32_t(n) ? uint32_t(int64_t(k)) : none;
+    }
+  }
+};
+
+// Returns how many elements were counted.
+template <class T, class W>
+int32_t count(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
+  int32_t counted = 0;
+  for (int32_t i = 0; i < n; ++i) {
+    const uint32_t k = bins(v[i]);
+    if (k == bins.none) continue;
+    ++counts[k];
+    ++counted;
+  }
+  return counted;
+}
+
+// The same on several threads, when there are many elements for each interval.
+template <class T, class W>
+int32_t count_all(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
+  const int32_t block = std::max(1 << 17, bins.n);
+  if (n < 2 * block) return count(bins, v, n, counts);
+  int32_t counted = 0;
+  c_mutex mutex;
+  run_blocks(n, block, 0, [&](int32_t, int32_t first, int32_t size) {
+    std::vector<W> part(bins.n);
+    const int32_t in_part = count(bins, v + first, size, part.data());
+    c_auto_mutex lock(&mutex, c_auto_mutex::LOCK);
+    counted += in_part;
+    for (int32_t k = 0; k < bins.n; ++k) counts[k] += part[k];
+  });
+  return counted;
+}
+
+// First where the list of each interval begins and ends, then the lists of places one after the other.
+template <class T, class W>
+void list_by_bin(const s_bins<T>& bins, const T* v, int32_t n, const W* counts, int32_t counted, c_data* result) {
+  const int64_t size = int64_t(bins.n) + 1 + counted;
+  if (size > std::numeric_limits<int32_t>::max()) throw c_error(err_too_many_elements);
+  result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, int32_t(size), c_data::no_zero);
+  W* const list = result->elems<W>();
+  std::vector<int32_t> next(bins.n + 1, bins.n + 1);
+  for (int32_t k = 0; k < bins.n; ++k) next[k + 1] = next[k] + int32_t(counts[k]);
+  std::copy(next.begin(), next.end(), list);
+  for (int32_t i = 0; i < n; ++i) {
+    const uint32_t k = bins(v[i]);
+    if (k != bins.none) list[next[k]++] = i;
+  }
+}
+
+template <class T>
+void read_key(const s_arg& a, int key, c_data::e_type t, T& v) {
+  const c_data* value = a.key(key);
+  c_data::cvt(value->type, int(value->kind), value->data(), t, 0, &v);
+}
+
+// The number of intervals that the program wants, or 0.
+int32_t bins_key(const s_arg& a) {
+  const c_data* key = a.key(k_nbins);
+  if (!key) return 0;
+  key->check_scalar(s_arg::key_pos(k_nbins));
+  const int32_t n = key->cvt_im();
+  if (n < 1) throw c_error(err_positive_required);
+  if (a.key(k_binsize) && a.key(k_max)) throw c_error(err_keyword_combination);
+  return n;
+}
+
+template <class T>
+s_bins<T> find_bins(const s_arg& a) {
+  const c_data* const array = a.args[0];
+  s_bins<T> bins;
+  for (int key : {k_min, k_max}) {
+    if (!a.key(key)) continue;
+    a.key(key)->check_scalar(s_arg::key_pos(key));
+    read_key(a, key, array->type, key == k_min ? bins.min : bins.max);
+  }
+  if (a.key(k_binsize)) read_key(a, k_binsize, array->type, bins.size);
+  bins.n = bins_key(a);
+
+  c_data min, max;
+  if (!a.key(k_min) || !a.key(k_max))
+    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0, a.key_set(k_nan));
+  if (!a.key(k_min)) bins.min = *min.elems<T>();
+  if (!a.key(k_max)) bins.max = *max.elems<T>();
+  if (!a.key(k_binsize)) {
+    if (bins.n) bins.set_size(bins.n);
+    else bins.size = 1;
+  }
+  if (bins.size <= 0) throw c_error(err_range);
+  if (!bins.n) bins.set_count();
+  return bins;
+}
+
+template <class T>
+c_data scalar(c_data::e_type t, T v) {
+  c_data s;
+  s.create_scalar(t);
+  *s.elems<T>() = v;
+  return s;
+}
+
+template <class T, class W>
+void histogram(const s_arg& a) {
+  c_data* const array = a.args[0];
+  const s_bins<T> bins = find_bins<T>(a);
+  const T* v = array->elems<T>();
+  c_data lists, locations;
+  a.result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, bins.n, c_data::zero);
+  const int32_t counted = count_all(bins, v, array->nelem(), a.result->elems<W>());
+  if (a.key(k_reverse)) list_by_bin(bins, v, array->nelem(), a.result->elems<W>(), counted, &lists);
+
+  if (c_data* before = a.key(k_input)) {
+    before->check_array(s_arg::key_pos(k_input));
+    if (before->nelem() < bins.n) throw c_error(err_range, s_arg::key_pos(k_input));
+    a.machine->bin_minor_add(a.result, before, a.result);
+  }
+  c_data min = scalar(array->type, bins.min), max = scalar(array->type, bins.max);
+  if (a.key(k_locations)) {
+    c_data size = scalar(array->type, bins.size);
+    locations.create_vector(array->type, bins.n, c_data::no_zero);
+    locations.indgen();
+    a.machine->bin_minor_mul(&locations, &size, &locations);
+    a.machine->bin_minor_add(&locations, &min, &locations);
+  }
+  a.put({{a.key(k_reverse), &lists}, {a.key(k_locations), &locations}, {a.key(k_omax), &max}, {a.key(k_omin), &min}});
+}
+
+}  // namespace
+
+void sf_histogram(const s_arg& a) {
+  a.args[0]->check_array(s_arg::pos(0));
+  a.args[0]->check_pod(s_arg::pos(0));
+  with_type(a.args[0]->type, [&](auto e) {
+    using T = decltype(e);
+    if constexpr (std::is_arithmetic_v<T>) {
+      if (a.key_set(k_l64)) histogram<T, int64_t>(a);
+      else histogram<T, int32_t>(a);
+    }
+  });
+}
+
+}  // namespace tq

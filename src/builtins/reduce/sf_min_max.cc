@@ -1,0 +1,41 @@
+// MIN and MAX: the smallest or largest element, of a whole value or of each line, and on request the other one.
+#include "builtins/reduce/tq_minmax.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_min, "dimension", "max", "nan", "subscript_max");
+TQ_KEYWORDS(sf_max, "dimension", "min", "nan", "subscript_min");
+
+// 0 for all elements.
+static unsigned dimension_key(const s_arg& a) {
+  const c_data* key = a.key(0);
+  if (!key) return 0;
+  key->check_scalar(s_arg::key_pos(0));
+  const unsigned dim = key->cvt_u4_conv();
+  const unsigned ndim = a.args[0]->is_array() ? a.args[0]->desc->ndim : 1;
+  if (dim > ndim) throw c_error(err_range, s_arg::key_pos(0));
+  return ndim == 1 ? 0 : dim;
+}
+
+static void find(const s_arg& a, bool largest) {
+  const unsigned dim = dimension_key(a);
+  c_data* place_out = a.arg(1);
+  if (!place_out && !dim) place_out = a.session->get_sysvar("C");
+
+  c_data other, place, other_place;
+  c_data* const extremes[] = {a.result, a.key(1) ? &other : nullptr};
+  c_data* const places[] = {place_out ? &place : nullptr, a.key(3) ? &other_place : nullptr};
+  minimaxi(a.args[0], extremes[largest], extremes[!largest], places[largest], places[!largest], dim, a.key_set(2));
+  a.put({{place_out, &place}, {a.key(1), &other}, {a.key(3), &other_place}});
+}
+
+void sf_min(const s_arg& a) {
+  a.args[0]->check_def(s_arg::pos(0));
+  a.args[0]->check_pod(s_arg::pos(0));
+  find(a, false);
+}
+
+void sf_max(const s_arg& a) { find(a, true); }
+
+}  // namespace tq

@@ -1,0 +1,27 @@
+// TOTAL: the sum of all elements or of each line, and running sums.
+#include "builtins/reduce/tq_fold.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_total, "count", "cumulative", "double", "nan");
+
+namespace {
+
+struct s_sum {
+  static constexpr double identity = 0;
+  template <class A> A operator()(const A& a, const A& b) const { return a + b; }
+};
+
+}  // namespace
+
+void sf_total(const s_arg& a) {
+  const s_fold_args f(a, a.key_set(1), a.key_set(3));
+  const bool is_double = f.source->type == c_data::DOUBLE || f.source->type == c_data::DCOMPLEX;
+  fold<s_sum>(f, a.key(2) ? !a.key_set(2) : !is_double, a.result);
+  if (!a.key(0)) return;
+  c_data count;
+  count.set_i4(count_used(f));
+  a.put(a.key(0), std::move(count));
+}
+
+}  // namespace tq

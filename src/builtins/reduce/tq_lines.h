@@ -1,0 +1,65 @@
+// The lines along one dimension of an array, for everything that makes one value of each: sums, products and extremes.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <complex>
+#include "core/tq_data.h"
+#include "core/tq_thread.h"
+
+namespace tq {
+
+template <class T>
+bool is_finite(const T& v) {
+  if constexpr (std::is_integral_v<T>) return true;
+  else return std::isfinite(v);
+}
+template <class T>
+bool is_finite(const std::complex<T>& v) { return std::isfinite(v.real()) && std::isfinite(v.imag()); }
+
+// Element t of line (o, i) lies at place (o * n + t) * inner + i.
+struct s_lines {
+  int32_t inner, n, outer;
+
+  s_lines(const c_array_desc& d, unsigned k) : inner(d.fac(k)), n(d.extent(k)), outer(d.nelem / inner / n) {}
+  // The shape of the results: that of the array without the dimension.
+  static c_array_desc shape(const c_array_desc& d, unsigned k) {
+    c_array_desc rest;
+    rest.init(&d, k);
+    return rest;
+  }
+};
+
+// Folds each line into an A, which begins with start(element, place), goes on with add(element, place) and is handed to
+// done(number of the line, a). Lines that lie side by side are folded together, so that memory is read in its order.
+template <class A, class T, class F>
+void fold_lines(const s_lines& l, const T* v, F done) {
+  constexpr int32_t width = 64;
+  const int32_t groups = (l.inner - 1) / width + 1;  // for each outer index
+  const int64_t group_size = int64_t(l.n) * std::min(l.inner, width);
+  const auto fold_group = [&](int32_t number) {
+    const int32_t o = number / groups, i = number % groups * width, w = std::min(width, l.inner - i);
+    int32_t place = o * l.n * l.inner + i;
+    if (w == 1) {
+      A a;
+      a.start(v[place], place);
+      for (int32_t t = 1; t < l.n; ++t) {
+        place += l.inner;
+        a.add(v[place], place);
+      }
+      return done(o * l.inner + i, a);
+    }
+    A a[width];
+    for (int32_t j = 0; j < w; ++j) a[j].start(v[place + j], place + j);
+    for (int32_t t = 1; t < l.n; ++t) {
+      place += l.inner;
+      for (int32_t j = 0; j < w; ++j) a[j].add(v[place + j], place + j);
+    }
+    for (int32_t j = 0; j < w; ++j) done(o * l.inner + i + j, a[j]);
+  };
+  run_blocks(l.outer * groups, int32_t(1 + 16384 / group_size), int32_t(2 + 200000 / group_size),
+             [&](int32_t, int32_t first, int32_t count) {
+               for (int32_t k = 0; k < count; ++k) fold_group(first + k);
+             });
+}
+
+}  // namespace tq

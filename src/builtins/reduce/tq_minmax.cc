@@ -1,0 +1,154 @@
+// The search for extremes. Of equal ones the first counts. A NaN at the start stays, as nothing compares with it.
+#include "builtins/reduce/tq_minmax.h"
+#include "builtins/reduce/tq_lines.h"
+
+namespace tq {
+
+namespace {
+
+constexpr int32_t block = 1 << 16, parallel_from = 100000;  // elements
+
+template <class T, bool skip_nan>
+struct s_extremes {
+  T min, max;
+  int32_t min_place, max_place;
+
+  void start(T v, int32_t place) {
+    min = max = v;
+    min_place = max_place = place;
+  }
+  void add(T v, int32_t place) {
+    if constexpr (skip_nan && std::is_floating_point_v<T>) {
+      if (!is_finite(v)) return;
+      if (!is_finite(min)) return start(v, place);
+    }
+    if (min > v) {
+      min = v;
+      min_place = place;
+    } else if (v > max) {
+      max = v;
+      max_place = place;
+    }
+  }
+  // Takes in what was found in later elements.
+  void join(const s_extremes& later) {
+    if constexpr (skip_nan && std::is_floating_point_v<T>) {
+      if (!is_finite(later.min)) return;
+      if (!is_finite(min)) return void(*this = later);
+    }
+    if (min > later.min) {
+      min = later.min;
+      min_place = later.min_place;
+    }
+    if (later.max > max) {
+      max = later.max;
+      max_place = later.max_place;
+    }
+  }
+};
+
+// Every block begins with the first element of all, so that one NaN at the start of a block does not hide the others.
+template <class T, bool skip_nan>
+s_extremes<T, skip_nan> search(int32_t n, const T* v) {
+  std::vector<s_extremes<T, skip_nan>> found((n - 1) / block + 1);
+  run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t count) {
+    s_extremes<T, skip_nan> e;
+    e.start(v[0], 0);
+    for (int32_t i = 0; i < count; ++i) e.add(v[first + i], first + i);
+    found[number] = e;
+  });
+  for (size_t k = 1; k < found.size(); ++k) found[0].join(found[k]);
+  return found[0];
+}
+
+// Takes the elements after the first in pairs, which saves a comparison. Which element of a pair with a NaN takes part
+// is visible in the results.
+template <class T>
+s_range<T> search_pairs(int32_t n, const T* v) {
+  const auto add = [](s_range<T>& r, T low, T high) {
+    if (r.min > low) r.min = low;
+    if (high > r.max) r.max = high;
+  };
+  const int32_t pairs = (n - 1) / 2;
+  std::vector<s_range<T>> found(pairs / block + 1, {v[0], v[0]});
+  run_blocks(pairs, block, parallel_from / 2, [&](int32_t number, int32_t first, int32_t count) {
+    s_range<T> r = found[number];
+    for (const T *p = v + 1 + 2 * int64_t(first), *end = p + 2 * int64_t(count); p != end; p += 2) {
+      const bool rises = p[1] > p[0];
+      add(r, rises ? p[0] : p[1], rises ? p[1] : p[0]);
+    }
+    found[number] = r;
+  });
+  s_range<T> all = found[0];
+  for (const s_range<T>& r : found) add(all, r.min, r.max);
+  if (n % 2 == 0) add(all, v[n - 1], v[n - 1]);
+  return all;
+}
+
+template <class T>
+void store(const c_data* value, T extreme, c_data* to) {
+  if (!to) return;
+  to->create_scalar(value->type);
+  *to->elems<T>() = extreme;
+}
+
+template <class T, bool skip_nan>
+void find_extremes(const c_data* value, c_data* min, c_data* max, c_data* min_place, c_data* max_place, unsigned dim) {
+  if (!dim) {
+    const auto e = search<T, skip_nan>(value->nelem(), value->elems<T>());
+    store(value, e.min, min);
+    store(value, e.max, max);
+    if (min_place) min_place->set_i4(e.min_place);
+    if (max_place) max_place->set_i4(e.max_place);
+    return;
+  }
+  const c_array_desc shape = s_lines::shape(*value->desc, dim - 1);
+  const auto create = [&](c_data* to, c_data::e_type t) {
+    if (to) to->create_array(t, &shape, c_data::no_zero);
+    return to ? to->data() : nullptr;
+  };
+  T* const mins = static_cast<T*>(create(min, value->type));
+  T* const maxs = static_cast<T*>(create(max, value->type));
+  auto* const min_places = static_cast<int32_t*>(create(min_place, c_data::LONG));
+  auto* const max_places = static_cast<int32_t*>(create(max_place, c_data::LONG));
+  fold_lines<s_extremes<T, skip_nan>>(s_lines(*value->desc, dim - 1), value->elems<T>(), [&](int32_t k, const auto& e) {
+    if (mins) mins[k] = e.min;
+    if (maxs) maxs[k] = e.max;
+    if (min_places) min_places[k] = e.min_place;
+    if (max_places) max_places[k] = e.max_place;
+  });
+}
+
+}  // namespace
+
+template <class T>
+s_range<T> minmax(int32_t n, const T* v, bool skip_nan) {
+  if (n < 1) throw c_error(err_positive_required);
+  if (skip_nan) {
+    const auto e = search<T, true>(n, v);
+    return {e.min, e.max};
+  }
+  return search_pairs(n, v);
+}
+template s_range<double> minmax(int32_t, const double*, bool);
+
+void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, c_data* max_place, unsigned dim,
+              bool skip_nan) {
+  value->check_def(0);
+  value->check_pod(0);
+  const unsigned ndim = value->is_array() ? value->desc->ndim : 1;
+  if (ndim == 1) dim = 0;
+  if (dim > ndim) throw c_error(err_invalid_dimension);
+  with_type(value->type, [&](auto e) {
+    using T = decltype(e);
+    if constexpr (std::is_arithmetic_v<T>) {
+      if (skip_nan) return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
+      if (dim || min_place || max_place) return find_extremes<T, false>(value, min, max, min_place, max_place, dim);
+      const s_range<T> range = search_pairs(value->nelem(), value->elems<T>());
+      store(value, range.min, min);
+      store(value, range.max, max);
+    }
+  });
+}
+
+}  // namespace tq

@@ -1,0 +1,159 @@
+// Special functions and distributions: the real ones through Boost.Math under one policy, the complex gamma function
+// and the scaled error function, which it lacks, by their series.
+#include "host/tq_special.h"
+// The library's inverse beta functions confuse the compiler's search for unset variables.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#include <math.h>
+#include <boost/math/distributions/chi_squared.hpp>
+#include <boost/math/distributions/fisher_f.hpp>
+#include <boost/math/distributions/normal.hpp>
+#include <boost/math/distributions/students_t.hpp>
+#include <boost/math/special_functions/bessel.hpp>
+#include <boost/math/special_functions/beta.hpp>
+#include <boost/math/special_functions/gamma.hpp>
+#include <boost/math/special_functions/zeta.hpp>
+#include <cmath>
+#include <iterator>
+#include <limits>
+
+namespace tq::special {
+
+namespace bm = boost::math;
+namespace bp = boost::math::policies;
+
+// Errors give values, and double stays double: the wider type is several times slower.
+using t_policy = bp::policy<bp::domain_error<bp::ignore_error>, bp::pole_error<bp::ignore_error>,
+                            bp::overflow_error<bp::ignore_error>, bp::underflow_error<bp::ignore_error>,
+                            bp::denorm_error<bp::ignore_error>, bp::rounding_error<bp::ignore_error>,
+                            bp::evaluation_error<bp::ignore_error>, bp::indeterminate_result_error<bp::ignore_error>,
+                            bp::promote_double<false>>;
+static constexpr t_policy policy;
+
+static constexpr double pi = 3.14159265358979323846;
+static constexpr double infinity = std::numeric_limits<double>::infinity();
+
+// The product overflows or vanishes for large x, where the asymptotic series takes over.
+double erfcx(double x) {
+  if (!(x > 12)) return std::exp(x * x) * std::erfc(x);
+  const double t = -0.5 / x / x;
+  double sum = 1, term = 1;
+  for (int k = 1; k < 20; k += 2) sum += term *= k * t;
+  return sum / (x * std::sqrt(pi));
+}
+
+// ---- gamma and beta ----
+
+// std::lgamma would write a global variable from every thread.
+double lngamma(double x) {
+  int sign;
+  return lgamma_r(x, &sign);
+}
+
+// Stirling's series, for a large real part or modulus.
+static std::complex<double> stirling(std::complex<double> z) {
+  static constexpr double c[] = {1 / 12., -1 / 360., 1 / 1260., -1 / 1680., 1 / 1188.,
+                                 -691 / 360360., 1 / 156., -3617 / 122400., 43867 / 244188., -174611 / 125400.};
+  const std::complex<double> step = 1. / (z * z);
+  std::complex<double> sum = 0;
+  for (int i = std::size(c) - 1; i >= 0; --i) sum = sum * step + c[i];
+  return (z - 0.5) * std::log(z) - z + 0.5 * std::log(2 * pi) + sum / z;
+}
+
+// The logarithm of sin(pi z) in the upper half plane, without jumps there.
+static std::complex<double> log_sin_pi(std::complex<double> z) {
+  const double y = z.imag(), f = z.real() - std::round(z.real());
+  const double e = std::exp(-2 * pi * y), s = std::sin(pi * f);
+  const std::complex<double> rest(-std::expm1(-2 * pi * y) + 2 * e * s * s, -e * std::sin(2 * pi * f));
+  return std::complex<double>(pi * y - std::log(2.), pi * (0.5 - z.real())) + std::log(rest);
+}
+
+// The logarithm of gamma(1 + w) for a small w, where the other ways lose digits: the function vanishes at 1 and 2.
+static std::complex<double> lngamma_near_1(std::complex<double> w) {
+  std::complex<double> sum = 0;
+  for (int k = 16; k >= 2; --k) sum = (sum + bm::zeta(double(k), policy) / k) * -w;
+  return -w * (sum + bm::constants::euler<double>());
+}
+
+static std::complex<double> log_1_plus(std::complex<double> w) {
+  return {0.5 * std::log1p(2 * w.real() + std::norm(w)), std::atan2(w.imag(), 1 + w.real())};
+}
+
+std::complex<double> lngamma(std::complex<double> z) {
+  if (std::abs(z - 1.) < 0.1) return lngamma_near_1(z - 1.);
+  if (std::abs(z - 2.) < 0.1) return lngamma_near_1(z - 2.) + log_1_plus(z - 2.);
+  if (z.imag() < 0) return std::conj(lngamma(std::conj(z)));
+  if (z.real() < 0.5) return std::log(pi) - log_sin_pi(z) - lngamma(1. - z);
+  std::complex<double> shift = 0;
+  for (; z.real() < 8 && std::abs(z) < 20; z += 1) shift += std::log(z);
+  return stirling(z) - shift;
+}
+
+std::complex<double> gamma(std::complex<double> z) {
+  if (z.imag() == 0) return {std::tgamma(z.real()), z.imag()};
+  return std::exp(lngamma(z));
+}
+
+double beta(double a, double b) {
+  if (a > 0 && b > 0) return bm::beta(a, b, policy);
+  int sign_a, sign_b, sign_ab;
+  const double ln = lgamma_r(a, &sign_a) + lgamma_r(b, &sign_b) - lgamma_r(a + b, &sign_ab);
+  return sign_a * sign_b * sign_ab * std::exp(ln);
+}
+
+std::complex<double> beta(std::complex<double> a, std::complex<double> b) {
+  return std::exp(lngamma(a) + lngamma(b) - lngamma(a + b));
+}
+
+double igamma(double a, double x) { return bm::gamma_p(a, x, policy); }
+double ibeta(double a, double b, double x) { return bm::ibeta(a, b, x, policy); }
+
+// ---- Bessel functions ----
+
+// Where the library gives up, because the value is infinite or it computes with infinities, this is the limit.
+static double or_limit(double value, double x, double order, double limit) {
+  return std::isnan(value) && !std::isnan(x + order) ? limit : value;
+}
+
+double bessel_i(double x, double order) { return or_limit(bm::cyl_bessel_i(order, x, policy), x, order, infinity); }
+double bessel_k(double x, double order) { return or_limit(bm::cyl_bessel_k(order, x, policy), x, order, infinity); }
+double bessel_j(double x, double order) { return or_limit(bm::cyl_bessel_j(order, x, policy), x, order, 0); }
+double bessel_y(double x, double order) {
+  return or_limit(bm::cyl_neumann(order, x, policy), x, order, std::isinf(x) ? 0 : -infinity);
+}
+
+// ---- distributions ----
+// Small probabilities keep their digits: nothing is computed as 1 - p. The ends of the ranges, which the library
+// refuses, are given here.
+
+template <class D>
+static double probability(const D& distribution, double x) {
+  if (std::isinf(x)) return x > 0;
+  return bm::cdf(distribution, x);
+}
+
+template <class D>
+static double cutoff(const D& distribution, double p, double lowest) {
+  if (p == 0) return infinity;
+  if (p == 1) return lowest;
+  return bm::quantile(bm::complement(distribution, p)) + 0.0;  // no negative zero
+}
+
+double normal_cdf(double x) { return 0.5 * std::erfc(-x / std::sqrt(2.)); }
+double normal_cutoff(double p) { return cutoff(bm::normal_distribution<double, t_policy>(), p, -infinity); }
+
+double t_cdf(double x, double df) { return probability(bm::students_t_distribution<double, t_policy>(df), x); }
+double t_cutoff(double p, double df) {
+  return cutoff(bm::students_t_distribution<double, t_policy>(df), p, -infinity);
+}
+
+double chisqr_cdf(double x, double df) { return probability(bm::chi_squared_distribution<double, t_policy>(df), x); }
+double chisqr_cutoff(double p, double df) { return cutoff(bm::chi_squared_distribution<double, t_policy>(df), p, 0); }
+
+double f_cdf(double x, double dfn, double dfd) {
+  return probability(bm::fisher_f_distribution<double, t_policy>(dfn, dfd), x);
+}
+double f_cutoff(double p, double dfn, double dfd) {
+  return cutoff(bm::fisher_f_distribution<double, t_policy>(dfn, dfd), p, 0);
+}
+
+}  // namespace tq::special
