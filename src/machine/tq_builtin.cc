@@ -77,7 +77,9 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
       call.args[0]->set_ob(call.self);
       cells[i++] = call.args[0];
     }
-    for (; i < n; ++i) cells[i] = read(call.args[i], i + 1);
+    for (; i < n; ++i) {
+      cells[i] = routine->file_views ? machine->un_ref_ptr_sel(call.args[i], i + 1) : read(call.args[i], i + 1);
+    }
     level.n_args = n;
 
     s_arg arg;

@@ -163,6 +163,7 @@ public:
   t_builtin entry = nullptr;
   int inline_op = op_none;
   int any_keyword = 0;
+  int file_views = 0;
   std::string aliased;  // the name of the routine that an alias was made from
 
   t_builtin get_func();  // loads the module when needed

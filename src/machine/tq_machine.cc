@@ -142,18 +142,12 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
   return status;
 }
 
-// Applies !CPU to the worker threads and the SIMD kernels.
+// Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.
 void c_machine::thread_pool_reconfig() {
-  const c_data* cpu = session->get_sysvar("CPU");
-  int field[7];
-  for (int i = 0; i < 7; ++i) {
-    c_data v;
-    cpu->get_field(i, &v);
-    field[i] = v.cvt_im();
-  }
-  const auto [hw_vector, vector_enable, hw_ncpu, nthreads, min_elts, max_elts, cache_size] = field;
-  pool_reconfig(nthreads, cache_size, min_elts, max_elts);
-  if (hw_vector) alu_vector(vector_enable);
+  const auto field = [&](const char* name) { return *static_cast<int32_t*>(session->get_sysvar_field("CPU", name)); };
+  pool_reconfig(std::clamp(field("TPOOL_NTHREADS"), 1, 64), std::clamp(field("CACHE_SIZE"), 8, 4096),
+                std::max(field("TPOOL_MIN_ELTS"), 0), std::max(field("TPOOL_MAX_ELTS"), 0));
+  if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
 
 // ---- frames ----

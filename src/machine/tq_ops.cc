@@ -412,10 +412,7 @@ void c_machine::s_state::at_line(t_rcode* pc) {
   if (number < 0 || size_t(number) >= session->breakpoints.size()) return;
   c_breakpoint& b = session->breakpoints[number];
   if (!b.in_use || !b.enabled || ++b.hits < b.after) return;
-  if (b.once) {
-    b.in_use = 0;
-    pc[3].word0 = uint32_t(-1);
-  }
+  if (b.once) pc[3].word0 = uint32_t(-1);  // until the next program starts
   throw std::string("BREAKPOINT");
 }
 

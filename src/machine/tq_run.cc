@@ -61,7 +61,7 @@ int c_machine::run(c_exec* exec) {
   if (!m->n_runs) {
     m->start = base;
     m->top->error_mode = 0;
-    m->plant_breakpoints();
+    if (!base) m->plant_breakpoints();
   }
   return m->drive(base);
 }

@@ -29,7 +29,8 @@ void c_session::fill_sys_call(c_sys_call* call, const s_builtin* row, int module
   for (const char* const* key = row->keys; key && *key; ++key) call->keywords.push_back(upper(*key));
   call->entry = row->entry;
   call->inline_op = row->inline_op;
-  call->any_keyword = row->any_keyword;
+  call->any_keyword = row->flags & any_keyword;
+  call->file_views = row->flags & file_views;
   // The machine sizes its work areas by the largest routine.
   machine->max_args = std::max(machine->max_args, call->max_args);
   machine->max_keys = std::max(machine->max_keys, int(call->keywords.size()));

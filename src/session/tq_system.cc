@@ -16,10 +16,10 @@ namespace tq {
 #undef TQ_PRO
 
 const s_builtin sc_data[] = {
-#define TQ_FUN(id, name, min, max, inline_op, any_keyword) \
-  {name, arch::call_fun, min, max, sf_##id##_keys, sf_##id, inline_op, any_keyword},
-#define TQ_PRO(id, name, min, max, inline_op, any_keyword) \
-  {name, arch::call_pro, min, max, sp_##id##_keys, sp_##id, inline_op, any_keyword},
+#define TQ_FUN(id, name, min, max, inline_op, flags) \
+  {name, arch::call_fun, min, max, sf_##id##_keys, sf_##id, inline_op, flags},
+#define TQ_PRO(id, name, min, max, inline_op, flags) \
+  {name, arch::call_pro, min, max, sp_##id##_keys, sp_##id, inline_op, flags},
 #include "session/tq_registry.def"
 #undef TQ_FUN
 #undef TQ_PRO

@@ -39,6 +39,8 @@ struct s_arg {
   c_data* arg(int i) const { return i < count ? args[i] : nullptr; }
   c_data* key(int i) const { return keys ? keys[i] : nullptr; }
   bool key_set(int i) const { return c_data::key_set(key(i)); }
+  // The cell that the caller has written as argument i, before references are followed; null when C++ code calls.
+  const c_data* operand(int i) const { return call ? machine->operand(call[5 + i]) : nullptr; }
   // Given with a defined value.
   bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
   bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
@@ -64,6 +66,10 @@ struct s_arg {
 // Defines the keyword list of a built-in: TQ_KEYWORDS(sf_round, "l64"). Lower case, alphabetical.
 #define TQ_KEYWORDS(routine, ...) extern const char* const routine##_keys[] = {__VA_ARGS__, nullptr}
 
+// What is special about a built-in routine's arguments: keywords of any name are taken, and views of files (ASSOC)
+// arrive as they are where others refuse them.
+enum e_builtin_flag { any_keyword = 1, file_views = 2 };
+
 // A row of the registry.
 struct s_builtin {
   const char* name;
@@ -72,7 +78,7 @@ struct s_builtin {
   const char* const* keys;  // null-terminated, or null
   t_builtin entry;          // null: not there yet
   int inline_op;
-  int any_keyword;
+  int flags;
 };
 extern const s_builtin sc_data[];
 extern const int sc_data_count;

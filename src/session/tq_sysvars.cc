@@ -157,8 +157,8 @@ void c_session::add_sysvars() {
 
   c_fields make_dll;
   make_dll.add("COMPILE_DIRECTORY", "/tmp").add("COMPILER_NAME", "g++");
-  make_dll.add("CC", "<GXX> -c -O3 -fPIC <EXTRA> -I$TQ_DIR/include <SOURCE> -o <OBJECT>");
-  make_dll.add("LD", "<GXX> -shared -L$TQ_DIR/lib32 -o <SONAME> <OBJECTS> -ltqx <EXTRA>");
+  make_dll.add("CC", "<GXX> -c -O3 -fPIC <EXTRA> -I\"$TQ_DIR/include\" <SOURCE> -o <OBJECT>");
+  make_dll.add("LD", "<GXX> -shared -L\"$TQ_DIR/lib32\" -o <SONAME> <OBJECTS> -ltqx <EXTRA>");
   add_sysvar("MAKE_DLL", make_dll);
 
   for (const char* name : {"ERR", "ERROR", "MSG_PREFIX", "SYSERROR", "WARN", "DIR", "EDIT_INPUT", "HELP_PATH", "MORE"})

@@ -1,0 +1,15 @@
+// COMMAND_LINE_ARGS(): the words of the command line that are meant for the program.
+#include "builtins/runtime/tq_runtime.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_command_line_args, "count");
+
+void sf_command_line_args(const s_arg& a) {
+  const std::vector<std::string>& words = a.session->get_args();
+  if (words.empty()) a.result->set_sg("");
+  else set_texts(a.result, words);
+  if (a.key(0)) a.key(0)->set_i4(int32_t(words.size()));
+}
+
+}  // namespace tq

@@ -1,0 +1,8 @@
+// KEYWORD_SET(value): whether a keyword with this value is set.
+#include "session/tq_system.h"
+
+namespace tq {
+
+void sf_keyword_set(const s_arg& a) { a.result->set_i4(a.args[0]->key_set()); }
+
+}  // namespace tq

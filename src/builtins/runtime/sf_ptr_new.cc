@@ -1,0 +1,44 @@
+// PTR_NEW([value]): a pointer to a new heap variable that holds the value.
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_ptr_new, "allocate_heap", "no_copy");
+
+namespace {
+
+void drop_trailing_ones(c_array_desc& shape) {
+  unsigned n = shape.ndim;
+  while (n > 1 && shape.extent(n - 1) == 1) --n;
+  if (n == shape.ndim) return;
+  const std::vector<int32_t> extents = shape.dims;
+  shape.reform(n, extents.data(), shape.nelem);
+}
+
+// Temporaries are taken over, and with NO_COPY variables too, unless that would change what may not change.
+void take_value(c_data& value, c_data* from, bool no_copy) {
+  if (!from->is_defined()) return;
+  const bool is_variable = c_data::ms_is_var_db[from->segment];
+  if (from->segment == c_data::seg_temp) {
+    value.move(from);
+  } else if (no_copy && is_variable) {
+    from->check_misc(c_data::UNDEFINED, nullptr);
+    value.move(from);
+  } else {
+    value.clone(from);
+  }
+  if (value.is_array()) drop_trailing_ones(*value.desc);
+}
+
+}  // namespace
+
+void sf_ptr_new(const s_arg& a) {
+  if (a.key(0) ? !a.key_set(0) : !a.count) return a.result->set_pt(0);
+  c_data value;
+  if (a.count) take_value(value, a.args[0], a.key_set(1));
+  const unsigned id = a.machine->heap_new(c_data::seg_ptr);
+  a.machine->ptr_addr(id, 0)->move(&value);
+  a.result->set_pt(int32_t(id));
+}
+
+}  // namespace tq

@@ -1,0 +1,20 @@
+// CATCH, variable: errors of this routine and of what it calls lead to the next statement, with the variable set to 1.
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_catch, "cancel");
+
+void sp_catch(const s_arg& a) {
+  if (a.key(0)) {
+    if (a.count) throw c_error(err_too_many_args);
+    if (a.key_set(0)) a.machine->cancel_catch();
+    return;
+  }
+  if (!a.count) throw c_error(err_too_few_args);
+  a.args[0]->check_var(s_arg::pos(0));
+  a.args[0]->set_i4(0);
+  a.machine->set_catch();
+}
+
+}  // namespace tq

@@ -1,0 +1,8 @@
+// EXIT: ends the session and the process.
+#include "session/tq_system.h"
+
+namespace tq {
+
+void sp_exit(const s_arg&) { c_session::exit(); }
+
+}  // namespace tq

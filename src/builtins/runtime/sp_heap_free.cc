@@ -1,0 +1,13 @@
+// HEAP_FREE, value: releases all heap variables that can be reached from the value.
+#include "builtins/runtime/tq_heap_ids.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_heap_free, "obj", "ptr", "verbose");
+
+void sp_heap_free(const s_arg& a) {
+  a.args[0]->check_def(0);
+  a.machine->heap_gc(a.args[0], wanted_heap_type(a), a.key_set(2));
+}
+
+}  // namespace tq

@@ -1,0 +1,35 @@
+// JOURNAL: keeps a file of what is typed and printed, which can be run again as a batch file.
+#include "core/tq_clock.h"
+#include "core/tq_osdep.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+static void start_journal(c_session* session, const std::string& name) {
+  const int lun = session->get_lun();
+  c_file_unit* unit = session->get_file_unit(lun);
+  unit->open(name.empty() ? "tqsave.pro" : name, c_file_unit::file_write);
+  unit->width = session->get_file_unit(-2)->width + 1;  // for the ";" before printed lines
+  for (const std::string& line :
+       {std::string("; Tanqor Language 0.79a (linux x86_64 m64 f64)  "), "; Working directory: " + c_osdep::getcwd(),
+        "; Date: " + c_clock::date(), std::string(";")})
+    unit->write_nl(line);
+  session->get_sysvar("JOURNAL")->value.i4 = lun;
+  c_file_unit::ms_journal = unit;
+}
+
+void sp_journal(const s_arg& a) {
+  std::string text;
+  if (const c_data* v = a.arg(0)) {
+    v->check_scalar(s_arg::pos(0));
+    v->check_sg(s_arg::pos(0));
+    text = *v->value.sg;
+  }
+  c_file_unit* const running = c_file_unit::ms_journal;
+  if (!running) start_journal(a.session, text);
+  else if (a.count) running->write_nl(text);
+  else running->close();
+}
+
+}  // namespace tq

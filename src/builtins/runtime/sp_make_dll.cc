@@ -1,0 +1,168 @@
+// MAKE_DLL: builds a loadable module from source files with the compiler that !MAKE_DLL names.
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "builtins/runtime/tq_runtime.h"
+#include "core/tq_osdep.h"
+#include "io/tq_io.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_make_dll, "cc", "compile_directory", "compiler_name", "dll_path", "extra_cflags", "extra_lflags",
+            "input_directory", "ld", "nocleanup", "output_directory", "reuse_existing", "show_all_output", "verbose");
+
+namespace {
+
+enum e_key {
+  k_cc, k_compile_directory, k_compiler_name, k_dll_path, k_extra_cflags, k_extra_lflags, k_input_directory, k_ld,
+  k_nocleanup, k_output_directory
+};
+
+// A folder that nobody else can write to or foresee, for the script, its log and the object files.
+class c_work_folder {
+public:
+  explicit c_work_folder(const std::string& parent) : path(parent + "/ccXXXXXX") {
+    if (!mkdtemp(path.data())) throw c_error(err_file_operation);
+  }
+  ~c_work_folder() {
+    std::error_code ignored;
+    if (!keep) std::filesystem::remove_all(path, ignored);
+  }
+  c_work_folder(const c_work_folder&) = delete;
+
+  std::string path;
+  bool keep = false;
+};
+
+// The text as one word of the shell.
+std::string quoted(const std::string& text) {
+  std::string out = "'";
+  for (const char c : text) out += c == '\'' ? std::string("'\\''") : std::string(1, c);
+  return out + "'";
+}
+
+// What is put in is not searched again.
+std::string filled(const std::string& text, std::initializer_list<std::pair<std::string, std::string>> places) {
+  std::string out;
+  for (size_t at = 0; at < text.size();) {
+    const auto place = std::find_if(places.begin(), places.end(),
+                                    [&](const auto& p) { return text.compare(at, p.first.size(), p.first) == 0; });
+    if (place == places.end()) {
+      out += text[at++];
+    } else {
+      out += place->second;
+      at += place->first.size();
+    }
+  }
+  return out;
+}
+
+std::string setting(const s_arg& a, int key, const std::string& otherwise) {
+  const c_data* v = a.key(key);
+  if (!v) return otherwise;
+  v->check_scalar(s_arg::key_pos(key));
+  v->check_sg(s_arg::key_pos(key));
+  return *v->value.sg;
+}
+
+std::string default_setting(const s_arg& a, const char* field) {
+  return *static_cast<std::string*>(a.session->get_sysvar_field("MAKE_DLL", field));
+}
+
+void check_file_name(const std::string& name) {
+  if (name.empty()) throw c_error(err_empty_string);
+  if (name.find('/') != std::string::npos) throw c_error(err_base_file_name, name);
+}
+
+struct s_build {
+  std::string compiler, cc, ld, cflags, ldflags;
+  std::string input_dir, output_dir, compile_dir;
+  std::vector<std::string> sources;
+  std::string library;
+  bool keeps_files;
+};
+
+void read_settings(const s_arg& a, s_build& b) {
+  b.compiler = setting(a, k_compiler_name, default_setting(a, "COMPILER_NAME"));
+  b.compile_dir = setting(a, k_compile_directory, default_setting(a, "COMPILE_DIRECTORY"));
+  b.input_dir = c_osdep::get_abs_dir(setting(a, k_input_directory, ""));
+  b.output_dir = c_osdep::get_abs_dir(setting(a, k_output_directory, b.compile_dir));
+  b.compile_dir = c_osdep::get_abs_dir(b.compile_dir);
+  b.cc = setting(a, k_cc, default_setting(a, "CC"));
+  b.ld = setting(a, k_ld, default_setting(a, "LD"));
+  b.cflags = setting(a, k_extra_cflags, "");
+  b.ldflags = setting(a, k_extra_lflags, "");
+  if (a.key(k_nocleanup)) a.key(k_nocleanup)->check_scalar(s_arg::key_pos(k_nocleanup));
+  b.keeps_files = a.key(k_nocleanup) && a.key(k_nocleanup)->cvt_im();
+}
+
+// Of several arguments the last one is the library's name, which else comes from the first source.
+void read_names(const s_arg& a, s_build& b) {
+  const int n = std::max(a.count - 1, 1);
+  for (int i = 0; i < n; ++i) {
+    a.args[i]->check_sg(s_arg::pos(i));
+    for (std::string name : texts_of(a.args[i])) {
+      check_file_name(name);
+      std::string extension;
+      const std::string base = c_osdep::basename(name, &extension);
+      if (b.sources.empty()) b.library = base;
+      b.sources.push_back(extension.empty() ? name + ".cc" : name);
+    }
+  }
+  if (a.count > 1) {
+    a.args[n]->check_scalar(s_arg::pos(n));
+    a.args[n]->check_sg(s_arg::pos(n));
+    b.library = *a.args[n]->value.sg;
+  }
+  check_file_name(b.library);
+  if (b.cc.empty() || b.ld.empty()) throw c_error(err_empty_string);
+}
+
+// Templates and flags are text for the shell, names and folders are not.
+std::string script(const s_build& b, const std::string& folder) {
+  std::string names;
+  for (const std::string& source : b.sources) names += " " + quoted(source);
+  return "#!/bin/sh\n"
+         "exec >" + quoted(folder + "/cc.log") + " 2>&1\n"
+         "SRC_DIR=" + quoted(b.input_dir) + "\n"
+         "DST_DIR=" + quoted(b.output_dir) + "\n"
+         "TMP_DIR=" + quoted(folder) + "\n"
+         "for NAME in" + names + "\n"
+         "do\n"
+         "    SOURCE=\"$SRC_DIR/$NAME\"\n"
+         "    OBJECT=\"$TMP_DIR/$NAME.o\"\n"
+         "    " + filled(b.cc, {{"<GXX>", b.compiler}, {"<SOURCE>", "\"$SOURCE\""}, {"<OBJECT>", "\"$OBJECT\""},
+                                {"<EXTRA>", b.cflags}}) + "\n"
+         "    [ $? -eq 0 ] || exit 1\n"
+         "    set -- \"$@\" \"$OBJECT\"\n"
+         "done\n" +
+         filled(b.ld, {{"<GXX>", b.compiler}, {"<SONAME>", "\"$DST_DIR\"/" + quoted(b.library + ".so")},
+                       {"<OBJECTS>", "\"$@\""}, {"<EXTRA>", b.ldflags}}) + "\n";
+}
+
+}  // namespace
+
+void sp_make_dll(const s_arg& a) {
+  s_build b;
+  read_settings(a, b);
+  read_names(a, b);
+
+  c_work_folder folder(b.compile_dir);
+  folder.keep = b.keeps_files;
+  const std::string file = folder.path + "/cc.sh", log = folder.path + "/cc.log";
+  std::ofstream(file) << script(b, folder.path);
+  c_osdep::chmod(file, 0700);
+  a.machine->out->refresh();
+  // Through the shell, since the folder may not allow programs to be run.
+  if (std::system(("/bin/sh " + quoted(file)).c_str()) == -1) throw c_error(err_operation_failed, "system");
+
+  c_data messages;
+  if (messages.read_textfile(log))
+    for (const std::string& line : texts_of(&messages)) a.machine->print_nl(line);
+  c_osdep::unlink(log);
+}
+
+}  // namespace tq

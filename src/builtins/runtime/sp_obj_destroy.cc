@@ -1,0 +1,8 @@
+// OBJ_DESTROY, objects, arguments... where it is called by name; compiled calls have an instruction of their own.
+#include "session/tq_system.h"
+
+namespace tq {
+
+void sp_obj_destroy(const s_arg& a) { a.machine->obj_destroy(a); }
+
+}  // namespace tq

@@ -1,0 +1,45 @@
+// PROFILER: switches the counting of calls and times on and off, reports and clears it.
+#include "core/tq_data.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_profiler, "annotate", "clear", "data", "line", "name", "output", "pathname", "report", "reset", "system",
+            "time", "top");
+
+namespace {
+enum e_key {
+  k_annotate, k_clear, k_data, k_line, k_name, k_output, k_pathname, k_report, k_reset, k_system, k_time, k_top
+};
+}
+
+static int row_limit(const s_arg& a) {
+  const c_data* top = a.key(k_top);
+  if (!top) return 100;
+  top->check_scalar(s_arg::key_pos(k_top));
+  const int n = top->cvt_im();
+  if (n < 0) throw c_error(err_range, s_arg::key_pos(k_top));
+  return n;
+}
+
+void sp_profiler(const s_arg& a) {
+  const c_data* listing = a.key(k_annotate);
+  if (listing) {
+    listing->check_scalar(s_arg::key_pos(k_annotate));
+    listing->check_sg(s_arg::key_pos(k_annotate));
+  }
+  const int max_rows = row_limit(a);
+  if (a.key_set(k_report) + a.key_set(k_clear) + a.key_set(k_reset) > 1) throw c_error(err_keyword_combination, "");
+  const int kind = a.key_set(k_system) ? 's' : a.key_set(k_line) ? 'l' : 'm';
+  const int by = key_set_exclusive(a.key(k_time), a.key(k_name));
+  const int sort = by == 1 ? 't' : by == 2 ? 'n' : 's';
+
+  if (a.key_set(k_clear)) return a.machine->set_debug(kind, 0);
+  if (a.key_set(k_reset)) return a.machine->reset_prof(kind);
+  if (!a.key_set(k_report)) return a.machine->set_debug(kind, 1);
+  if (!listing) return a.machine->print_prof(kind, sort, unsigned(max_rows), a.key_set(k_pathname));
+  if (kind != 'l') throw c_error(err_keyword_combination, "");
+  a.machine->ann_prof(*listing->value.sg);
+}
+
+}  // namespace tq

@@ -1,0 +1,8 @@
+// RETALL: leaves all routines and returns to the main level.
+#include "session/tq_system.h"
+
+namespace tq {
+
+void sp_retall(const s_arg&) { throw std::string("RETALL"); }
+
+}  // namespace tq

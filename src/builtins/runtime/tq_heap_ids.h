@@ -1,0 +1,47 @@
+// What the routines share that test heap variables (PTR_VALID, OBJ_VALID) or release them (HEAP_FREE, HEAP_GC).
+#pragma once
+#include "session/tq_system.h"
+
+namespace tq {
+
+inline bool is_live(const s_arg& a, uint32_t id) { return id < a.session->heap_ids.size() && a.session->heap_ids[id]; }
+
+// POINTER or OBJREF when only one of the keywords OBJ and PTR, the first two, is set.
+inline int wanted_heap_type(const s_arg& a) {
+  if (a.key_set(0) == a.key_set(1)) return 0;
+  return a.key_set(0) ? c_data::OBJREF : c_data::POINTER;
+}
+
+// The ids in a value: of references those of the type itself, of numbers their values. Anything else holds none, which
+// a null id says.
+inline std::vector<uint32_t> ids_of(const c_data* v, c_data::e_type type, bool cast) {
+  std::vector<uint32_t> ids(v->nelem());
+  if (v->type == type) std::copy_n(v->elems<uint32_t>(), ids.size(), ids.begin());
+  else if (cast && c_data::ms_types[v->type].is_numeric)
+    c_data::cvt(int(ids.size()), v->type, 0, v->data(), c_data::ULONG, 0, ids.data());
+  return ids;
+}
+
+// The keywords are CAST and COUNT.
+inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment segment) {
+  std::vector<uint32_t> live;
+  if (a.key(1) || !a.count)
+    for (uint32_t id = 1; id < a.session->heap_ids.size(); ++id)
+      if (a.machine->heap_valid(id, segment)) live.push_back(id);
+
+  const bool cast = a.count && a.args[0]->is_defined() && a.key_set(0), as_ids = cast || !a.count;
+  const std::vector<uint32_t> ids = a.count ? ids_of(a.args[0], type, cast) : live;
+  const c_data::e_type result_type = as_ids ? type : c_data::BYTE;
+  c_data result;
+  if (a.count ? a.args[0]->is_array() : !live.empty()) result.create_vector(result_type, int32_t(ids.size()), c_data::zero);
+  else result.create_scalar(result_type);
+  if (!result.is_array()) result.value.word[0] = 0;
+  for (size_t i = 0; i < ids.size(); ++i) {
+    if (as_ids) result.elems<uint32_t>()[i] = is_live(a, ids[i]) ? ids[i] : 0;
+    else result.elems<uint8_t>()[i] = is_live(a, ids[i]);
+  }
+  if (a.key(1)) a.key(1)->set_i4(int32_t(live.size()));
+  a.result->move(&result);
+}
+
+}  // namespace tq

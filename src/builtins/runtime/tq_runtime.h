@@ -1,0 +1,56 @@
+// What the runtime built-ins share: choices among keywords, integers in either width, and the ids of heap variables.
+#pragma once
+#include <algorithm>
+#include <initializer_list>
+#include <limits>
+#include "io/tq_unit_args.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+// The one keyword of the group that is set, or -1. Several exclude each other.
+inline int chosen_key(const s_arg& a, std::initializer_list<int> group) {
+  int chosen = -1;
+  for (const int i : group) {
+    if (!a.key_set(i)) continue;
+    if (chosen >= 0) throw c_error(err_keyword_combination, "");
+    chosen = i;
+  }
+  return chosen;
+}
+
+// A LONG64, or a LONG that stays at the end of its range.
+inline void set_integer(c_data* result, int64_t value, bool is_wide) {
+  using limits = std::numeric_limits<int32_t>;
+  if (is_wide) result->set_i8(value);
+  else result->set_i4(int32_t(std::clamp<int64_t>(value, limits::min(), limits::max())));
+}
+
+// A vector of such integers.
+inline void set_integers(c_data* result, const std::vector<int64_t>& values, bool is_wide) {
+  result->create_vector(is_wide ? c_data::LONG64 : c_data::LONG, int32_t(values.size()), c_data::zero);
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (is_wide) {
+      result->elems<int64_t>()[i] = values[i];
+    } else {
+      c_data v;
+      set_integer(&v, values[i], false);
+      result->elems<int32_t>()[i] = v.value.i4;
+    }
+  }
+}
+
+// A vector of texts, or "" when there are none.
+inline void set_texts(c_data* result, const std::vector<std::string>& texts) {
+  if (texts.empty()) return result->set_sg("");
+  result->create_vector(c_data::STRING, int32_t(texts.size()), c_data::zero);
+  std::copy(texts.begin(), texts.end(), result->elems<std::string>());
+}
+
+// The texts of a STRING value.
+inline std::vector<std::string> texts_of(const c_data* v) {
+  const std::string* first = v->is_array() ? v->elems<std::string>() : v->value.sg;
+  return std::vector<std::string>(first, first + v->nelem());
+}
+
+}  // namespace tq

@@ -1,0 +1,16 @@
+// A loadable module as users write them: a function with a keyword, and a procedure that returns through its argument.
+#include <tqx.h>
+
+TQX_ROUTINE(stretch) {
+  const tqx::arguments a(call);
+  const double factor = a.key(0).defined() ? a.key(0).number() : 2;
+  if (factor <= 0) tqx::error("can not stretch by " + std::to_string(int(factor)));
+  const auto in = a[0].numbers();
+  double* out = a.result().make<double>({int(in.size())});
+  for (size_t i = 0; i < in.size(); ++i) out[i] = factor * in[i];
+}
+
+TQX_ROUTINE(greet) {
+  const tqx::arguments a(call);
+  a[1].set("Hello, " + a[0].text());
+}
