@@ -136,7 +136,8 @@ s_bins<T> find_bins(const s_arg& a) {
 
   c_data min, max;
   if (!a.key(k_min) || !a.key(k_max))
-    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0, a.key_set(k_nan));
+    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0,
+             a.key_set(k_nan));
   if (!a.key(k_min)) bins.min = *min.elems<T>();
   if (!a.key(k_max)) bins.max = *max.elems<T>();
   if (!a.key(k_binsize)) {
