@@ -158,7 +158,8 @@ const t_rcode* c_machine::s_state::after_return(const t_rcode* call) {
   return call + call->length;
 }
 
-// References pass on only into temporaries; anything else receives the value.
+// References pass on only into temporaries; anything else receives the value. Built-in functions may return none, as
+// TEMPORARY does for an undefined variable.
 void c_machine::s_state::store(c_data* value, c_data* result) {
   c_data* from = value;
   if (value->flags & c_data::REF) {
@@ -168,9 +169,9 @@ void c_machine::s_state::store(c_data* value, c_data* result) {
       return;
     }
     from = machine->un_ref_ptr_sel(value, 0);
+    if (!(from->flags & c_data::ASSOC)) from->check_def();
   }
   result = target(result, 0);
-  if (!(from->flags & c_data::ASSOC)) from->check_def();
   if (result->flags & c_data::SEL) machine->lhs_sel(result, from);
   else if (result != from) result->assign(from);
   value->reset();

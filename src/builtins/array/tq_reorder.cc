@@ -71,7 +71,10 @@ void reorder(const c_data* source, int64_t first, const int64_t* steps, const c_
 
   const unsigned char* from = source->elems<unsigned char>() + first * size;
   const s_walk walk{&shape, steps, c_data::ms_types[t].is_plain ? find_column(shape, steps) : 0};
-  const auto tiles = [&](auto e) { copy_tiles(reinterpret_cast<const decltype(e)*>(from), walk, result->elems<decltype(e)>()); };
+  const auto tiles = [&](auto e) {
+    using T = decltype(e);
+    copy_tiles(reinterpret_cast<const T*>(from), walk, result->elems<T>());
+  };
   if (walk.column) switch (size) {
     case 1: return tiles(uint8_t());
     case 2: return tiles(uint16_t());

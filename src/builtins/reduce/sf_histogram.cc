@@ -43,9 +43,12 @@ struct s_bins {
       const t_distance k = (t_distance(v) - t_distance(min)) / t_distance(size);
       return k < t_distance(n) ? uint32_t(k) : none;
     } else {
-      const T k = (v - min) / size;
-      if (!(k > -1 && k < T(2147483648.0))) return none;
-      return uint32_t(int64_t(k)) < uint32_t(n) ? uint32_t(int64_t(k)) : none;
+      // No array has 2^30 intervals. Without jumps, the compiler can treat several elements at once.
+      T k = (v - min) / size;
+      k = k > -1 ? k : -1;
+      k = k < (1 << 30) ? k : -1;
+      const auto bin = uint32_t(int32_t(k));
+      return bin < uint32_t(n) ? bin : none;
     }
   }
 };
@@ -54,11 +57,17 @@ struct s_bins {
 template <class T, class W>
 int32_t count(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
   int32_t counted = 0;
-  for (int32_t i = 0; i < n; ++i) {
-    const uint32_t k = bins(v[i]);
-    if (k == bins.none) continue;
-    ++counts[k];
-    ++counted;
+  uint32_t in_bin[512];
+  while (n > 0) {
+    const int32_t m = std::min<int32_t>(n, std::size(in_bin));
+    for (int32_t i = 0; i < m; ++i) in_bin[i] = bins(v[i]);
+    for (int32_t i = 0; i < m; ++i) {
+      if (in_bin[i] == bins.none) continue;
+      ++counts[in_bin[i]];
+      ++counted;
+    }
+    v += m;
+    n -= m;
   }
   return counted;
 }
@@ -127,7 +136,8 @@ s_bins<T> find_bins(const s_arg& a) {
 
   c_data min, max;
   if (!a.key(k_min) || !a.key(k_max))
-    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0, a.key_set(k_nan));
+    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0,
+             a.key_set(k_nan));
   if (!a.key(k_min)) bins.min = *min.elems<T>();
   if (!a.key(k_max)) bins.max = *max.elems<T>();
   if (!a.key(k_binsize)) {

@@ -106,7 +106,8 @@ void fold(const s_fold_args& f, c_data::e_type t, c_data* result) {
   }
   shape.init(f.source->desc, f.dim - 1);
   result->create_array(t, shape.ndim, shape.dims.data(), c_data::no_zero);
-  fold_lines<s_fold<Op, T, R, skip_nan>>(lines, v, [to = result->elems<R>()](int32_t k, const auto& a) { to[k] = R(a.all); });
+  R* const to = result->elems<R>();
+  fold_lines<s_fold<Op, T, R, skip_nan>>(lines, v, [to](int32_t k, const auto& a) { to[k] = R(a.all); });
 }
 
 // single: results in single precision.
@@ -118,7 +119,8 @@ void fold(const s_fold_args& f, bool single, c_data* result) {
       constexpr bool pair = is_complex<T>;
       using t_single = std::conditional_t<pair, std::complex<float>, float>;
       using t_double = std::conditional_t<pair, std::complex<double>, double>;
-      const c_data::e_type t = single ? pair ? c_data::COMPLEX : c_data::FLOAT : pair ? c_data::DCOMPLEX : c_data::DOUBLE;
+      const c_data::e_type types[] = {c_data::DOUBLE, c_data::FLOAT, c_data::DCOMPLEX, c_data::COMPLEX};
+      const c_data::e_type t = types[2 * pair + single];
       if (single && f.skip_nan) fold<Op, T, t_single, true>(f, t, result);
       else if (single) fold<Op, T, t_single, false>(f, t, result);
       else if (f.skip_nan) fold<Op, T, t_double, true>(f, t, result);

@@ -10,8 +10,8 @@ template <class T> struct s_range { T min, max; };
 template <class T> s_range<T> minmax(int32_t n, const T* v, bool skip_nan);
 extern template s_range<double> minmax(int32_t, const double*, bool);
 
-// The same for a value, whose type the extremes get; places are LONG and count through the whole array. dim 0 stands for
-// all elements, else each line along dimension dim (from 1) has its own result. Outputs may be null; they are new cells.
+// The same for a value, whose type the extremes get; places are LONG and count through the whole array. dim 0 stands
+// for all elements, else each line along dimension dim (from 1) has its own result. Outputs are new cells, or null.
 void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, c_data* max_place, unsigned dim,
               bool skip_nan);
 
