@@ -1,0 +1,33 @@
+// STRPOS: where a text occurs in others.
+#include <cstring>
+#include "builtins/elementary/tq_strings.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_strpos, "reverse_offset", "reverse_search");
+
+// Linear in the length of the text whatever is searched, unlike std::string::find.
+static int32_t find(const std::string& text, const std::string& word, size_t start) {
+  if (start >= text.size()) return -1;
+  const void* found = memmem(text.data() + start, text.size() - start, word.data(), word.size());
+  return found ? int32_t(static_cast<const char*>(found) - text.data()) : -1;
+}
+
+void sf_strpos(const s_arg& a) {
+  check_args(a);
+  check_texts(a, 0);
+  const std::string word = word_arg(a, 1);
+  const int64_t position = a.count > 2 ? count_arg(a, 2) : 0;
+  const bool from_end = a.key_set(0), backwards = a.key_set(1);
+  const c_texts texts(a, 0);
+  int32_t* result = create_like<int32_t>(a.result, texts.shape());
+  for (const std::string& text : texts) {
+    const int64_t last = int64_t(text.size()) - 1;
+    const size_t start = size_t(from_end ? std::max<int64_t>(last - position, 0) : position);
+    // An empty word is found at the position asked for, or else at the last one.
+    if (word.empty()) *result++ = int32_t(a.count > 2 ? std::min(last, position) : last);
+    else *result++ = backwards ? int32_t(text.rfind(word, start)) : find(text, word, start);
+  }
+}
+
+}  // namespace tq
