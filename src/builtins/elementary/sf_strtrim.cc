@@ -8,8 +8,11 @@ enum e_trim { at_end, at_start, at_both };
 }
 
 static void trim(std::string& text, int64_t where) {
-  if (where != at_start) text.erase(text.find_last_not_of(blanks) + 1);
-  if (where != at_end) text.erase(0, std::min(text.find_first_not_of(blanks), text.size()));
+  size_t begin = 0, end = text.size();
+  while (where != at_start && end > 0 && is_blank(text[end - 1])) --end;
+  while (where != at_end && begin < end && is_blank(text[begin])) ++begin;
+  text.resize(end);
+  text.erase(0, begin);
 }
 
 void sf_strtrim(const s_arg& a) {
