@@ -51,9 +51,9 @@ public:
   void clear() { resize(0); }
 
 private:
-  // Where the system refuses the address space, half of it must do, down to 64K elements.
+  // Where the system refuses the address space, a small part of it must do, so that others find some too.
   void map() {
-    for (;; m_reserve /= 2) {
+    for (;; m_reserve = m_reserve / 64 < 65536 ? 65536 : m_reserve / 64) {
       void* p = mmap(nullptr, m_reserve * sizeof(T), PROT_READ | PROT_WRITE,
                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
       if (p != MAP_FAILED) {

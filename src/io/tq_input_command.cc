@@ -1,12 +1,13 @@
 // The command line. A terminal gets an editor with history; anything else that is connected to the standard input is
 // read line by line, without a prompt.
 #include <histedit.h>
+#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <clocale>
-#include <cstring>
+#include <cwchar>
 
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
@@ -23,6 +24,7 @@ struct c_input_command::s_editor {
   HistEvent event;
   std::string prompt;
   std::string history_file;
+  bool serves_program = false;  // a READ waits for the line
 
   s_editor();
   ~s_editor();
@@ -31,12 +33,39 @@ struct c_input_command::s_editor {
   }
   // A line typed at the prompt; false at the end of the input.
   bool read_line(std::string& line);
+  static const char* get_prompt(EditLine* editor);
+  static int get_char(EditLine* editor, wchar_t* c);
 };
 
-static const char* editor_prompt(EditLine* editor) {
-  const std::string* prompt = nullptr;
-  el_get(editor, EL_CLIENTDATA, &prompt);
-  return prompt->c_str();
+const char* c_input_command::s_editor::get_prompt(EditLine* editor) {
+  const s_editor* self = nullptr;
+  el_get(editor, EL_CLIENTDATA, &self);
+  return self->prompt.c_str();
+}
+
+// Waits for a key. Ctrl-C ends the wait for data, not the one for a statement.
+static bool wait_for_key(bool serves_program) {
+  pollfd terminal = {STDIN_FILENO, POLLIN, 0};
+  while (poll(&terminal, 1, -1) < 0)
+    if (errno != EINTR || (serves_program && c_signal::sigint)) return false;
+  return true;
+}
+
+// The next character typed. The editor's own reading would go on after Ctrl-C.
+int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
+  const s_editor* self = nullptr;
+  el_get(editor, EL_CLIENTDATA, &self);
+  mbstate_t state = {};
+  for (;;) {
+    if (!wait_for_key(self->serves_program)) return -1;
+    char byte;
+    const ssize_t n = ::read(STDIN_FILENO, &byte, 1);
+    if (n < 0 && errno == EINTR) continue;
+    if (n <= 0) return int(n);
+    const size_t used = mbrtowc(c, &byte, 1, &state);
+    if (used <= 1) return 1;
+    if (used == size_t(-1)) state = {};  // no character: passed over
+  }
 }
 
 c_input_command::s_editor::s_editor() {
@@ -45,8 +74,9 @@ c_input_command::s_editor::s_editor() {
   if (!editor) throw c_error(err_never_happens, "EditLine editline");
   history = history_init();
   if (!history) throw c_error(err_never_happens, "EditLine history");
-  el_set(editor, EL_CLIENTDATA, &prompt);
-  el_set(editor, EL_PROMPT, editor_prompt);
+  el_set(editor, EL_CLIENTDATA, this);
+  el_set(editor, EL_PROMPT, get_prompt);
+  el_set(editor, EL_GETCFN, get_char);
   el_set(editor, EL_EDITOR, "emacs");
   ::history(history, &event, H_SETSIZE, 1000);
   el_set(editor, EL_HIST, ::history, history);
@@ -66,9 +96,7 @@ c_input_command::s_editor::~s_editor() {
 
 bool c_input_command::s_editor::read_line(std::string& line) {
   int n;
-  const char* text;
-  do text = el_gets(editor, &n);
-  while (!text && n < 0 && errno == EINTR && !c_signal::sigint);
+  const char* text = el_gets(editor, &n);
   if (!text || n <= 0) return false;
   keep(text);
   line = text;
@@ -96,6 +124,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : g_session->get_sysvar_string("PROMPT");
+      m->serves_program = mode == 2;
       token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
     } else {
       token_start = token_end = 0;
@@ -129,11 +158,9 @@ int c_input_command::get_kbrd(int) {
   single.c_cc[VMIN] = 1;
   single.c_cc[VTIME] = 0;
   tcsetattr(STDIN_FILENO, TCSANOW, &single);
-  ssize_t n;
-  do n = ::read(STDIN_FILENO, &key, 1);
-  while (n < 0 && errno == EINTR && !c_signal::sigint);
+  const bool found = wait_for_key(true) && ::read(STDIN_FILENO, &key, 1) == 1;
   tcsetattr(STDIN_FILENO, TCSANOW, &before);
-  return n == 1 ? key : -1;
+  return found ? key : -1;
 }
 
 }  // namespace tq

@@ -86,6 +86,7 @@ private:
   struct s_hold;
   void check_write() const;
   void check_read() const;
+  void check_transfer() const;
   void start(e_mode kind, std::unique_ptr<c_stream> stream);
   void put(const char* text, size_t n, int wrap);
   void put_raw(const char* text, size_t n);

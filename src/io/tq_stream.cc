@@ -2,6 +2,7 @@
 #include "io/tq_stream.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
@@ -18,8 +19,13 @@ namespace {
 
 constexpr size_t buffer_size = 65536;
 
-// Whether a signal cut a transfer short. Ctrl-C ends the wait for a channel that gives or takes nothing.
-bool try_again() { return errno == EINTR && !c_signal::sigint; }
+// Waits until a pipe or terminal has something to read. Ctrl-C ends the wait.
+bool wait_for_input(int fd) {
+  pollfd channel = {fd, POLLIN, 0};
+  while (poll(&channel, 1, -1) < 0)
+    if (errno != EINTR || c_signal::sigint) return false;
+  return true;
+}
 
 class c_file_stream : public c_stream {
 public:
@@ -44,15 +50,16 @@ public:
 
 protected:
   int64_t get(char* data, size_t n, int64_t place) override {
+    if (!m_seekable && !wait_for_input(m_fd)) return -1;
     ssize_t got;
     do got = m_seekable ? pread(m_fd, data, n, place) : ::read(m_fd, data, n);
-    while (got < 0 && try_again());
+    while (got < 0 && errno == EINTR);
     return got;
   }
   int64_t put(const char* data, size_t n, int64_t place) override {
     ssize_t done;
     do done = m_seekable ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
-    while (done < 0 && try_again());
+    while (done < 0 && errno == EINTR);
     return done;
   }
 

@@ -140,7 +140,7 @@ int c_file_unit::eof() {
   switch (m->kind) {
     case file_read: case gzip_read: case string_read: {
       const bool end = m->io->at_end();
-      if (m->io->failed()) throw c_error(err_read_error, 0, number);
+      check_transfer();
       return end;
     }
     case file_update: return m->io->ran_out();
@@ -311,6 +311,14 @@ void c_file_unit::check_read() const {
   }
 }
 
+// After a read: an end that is none is an error.
+void c_file_unit::check_transfer() const {
+  if (!m->io->failed()) return;
+  if (!c_signal::sigint) throw c_error(err_read_error, 0, number);
+  c_signal::sigint = 0;
+  throw c_error(err_control_c);
+}
+
 int c_file_unit::read_line(std::string& line, int must) {
   check_read();
   bool found;
@@ -322,7 +330,7 @@ int c_file_unit::read_line(std::string& line, int must) {
     console.line.clear();
   } else {
     found = m->io->read_line(line);
-    if (m->io->failed()) throw c_error(err_read_error, 0, number);
+    check_transfer();
   }
   if (!found) {
     if (must) throw c_error(err_read_error, 0, number);

@@ -18,7 +18,7 @@ int64_t c_file_unit::read_some(void* data, int64_t n) {
   check_read();
   if (n <= 0) return 0;
   byte_count = m->io->read(data, n);
-  if (m->io->failed()) throw c_error(err_read_error, 0, number);
+  check_transfer();
   return byte_count;
 }
 

@@ -40,6 +40,9 @@ public:
       const uint32_t id = m_found.back();
       m_found.pop_back();
       visit(m_session->heap_cells[m_session->heap_ids[id] & ~being_destroyed]);
+      const auto container = m_session->containers.find(id);
+      if (container == m_session->containers.end()) continue;
+      for (const uint32_t object : container->second) mark(object, as_object);
     }
   }
 
@@ -115,6 +118,7 @@ void c_machine::heap_free(unsigned id) {
   if (id >= session->heap_ids.size() || !session->heap_ids[id]) return;
   const uint32_t slot = session->heap_ids[id] & ~being_destroyed;
   session->heap_ids[id] = 0;
+  session->containers.erase(id);
   session->heap_cells[slot].reset();
   session->heap_cells[slot].segment = c_data::seg_freed;
   session->heap_free.push_back(slot);

@@ -76,6 +76,7 @@ void c_session::reset() {
   heap_cells.clear();
   heap_ids.clear();
   heap_free.clear();
+  containers.clear();
   sysvars.clear();
   delete_all(modules);
   delete_all(libraries);

@@ -32,10 +32,12 @@ unsigned c_session::define_struct(const std::string& name, const std::vector<std
   desc->def_begin(&mangle, unsigned(tags.size()));
   for (size_t i = 0; i < tags.size(); ++i) desc->def_field(tags[i], protos[i], supers.empty() ? 0 : supers[i]);
   desc->def_end();
-  id = get_struct(key);
-  delete structures.values[id];
-  structures.values[id] = desc.release();
-  return id;
+  // Values may exist of a name that had no definition yet. They keep what they are; the name gets another number.
+  if (structures.has(key, &id)) {
+    structures.values[id]->hidden = 1;
+    structures.names.erase(key);
+  }
+  return structures.add(key, desc.release());
 }
 
 static void define(c_session* session, const char* name, const c_fields& fields, int hidden) {

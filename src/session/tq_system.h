@@ -154,6 +154,7 @@ public:
   c_fixed_vector<c_data> heap_cells{size_t(1) << 28};
   std::vector<uint32_t> heap_ids;
   std::vector<uint32_t> heap_free;
+  std::map<uint32_t, std::vector<uint32_t>> containers;  // the objects in each object of class PRO_CONTAINER
 
   std::vector<std::string> directories;  // PUSHD and POPD
   int n_builtin_structures = 0;

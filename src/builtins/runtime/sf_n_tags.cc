@@ -1,0 +1,15 @@
+// N_TAGS(structure): the number of its fields, or its size in bytes.
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_n_tags, "data_length", "length");
+
+void sf_n_tags(const s_arg& a) {
+  const c_data* v = a.args[0];
+  if (v->type != c_data::STRUCT) return a.result->set_i4(0);
+  const c_struct_desc* d = a.session->structures.values[v->kind];
+  a.result->set_i4(key_set_exclusive(a.key(0), a.key(1)) ? d->size : int32_t(d->fields.size()));
+}
+
+}  // namespace tq

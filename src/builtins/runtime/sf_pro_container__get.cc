@@ -1,0 +1,58 @@
+// PRO_CONTAINER::GET: the first object, those at some places, all of them, or all of some classes. -1: there is none.
+#include "builtins/runtime/tq_container.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_pro_container__get, "all", "count", "isa", "position");
+
+namespace {
+
+t_objects of_classes(const s_arg& a, const t_objects& list, const std::vector<std::string>& classes) {
+  t_objects found;
+  for (const uint32_t id : list) {
+    const auto is_one = [&](const std::string& name) { return a.machine->obj_isa(id, name) != 0; };
+    if (std::any_of(classes.begin(), classes.end(), is_one)) found.push_back(id);
+  }
+  return found;
+}
+
+void set_objects(c_data* result, const t_objects& objects) {
+  if (objects.empty()) return result->set_i4(-1);
+  result->create_vector(c_data::OBJREF, int32_t(objects.size()), c_data::no_zero);
+  std::copy(objects.begin(), objects.end(), result->elems<uint32_t>());
+}
+
+}  // namespace
+
+void sf_pro_container__get(const s_arg& a) {
+  const t_objects& list = contents(a);
+  const c_data *classes = a.key(2), *position = a.key(3);
+  const bool all = a.key_set(0);
+  size_t count = list.size();
+  if (classes) {
+    classes->check_def(s_arg::key_pos(2));
+    classes->check_sg(s_arg::key_pos(2));
+  }
+  if (position) {
+    if (all) throw c_error(err_keyword_combination, "");
+    t_objects found = places(position, s_arg::key_pos(3));
+    for (uint32_t& place : found) {
+      if (place >= list.size()) throw c_error(err_range, s_arg::key_pos(3));
+      place = list[place];
+    }
+    count = found.size();
+    if (count == 1) a.result->set_ob(found[0]);
+    else set_objects(a.result, found);
+  } else if (all) {
+    const t_objects found = classes ? of_classes(a, list, texts_of(classes)) : list;
+    count = found.size();
+    set_objects(a.result, found);
+  } else if (list.empty()) {
+    a.result->set_i4(-1);
+  } else {
+    a.result->set_ob(list[0]);
+  }
+  if (a.key(1)) a.key(1)->set_i4(int32_t(count));
+}
+
+}  // namespace tq

@@ -1,0 +1,42 @@
+// BYTEORDER, variables...: reverses the order of the bytes in groups of 2, 4 or 8.
+#include "builtins/runtime/tq_runtime.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_byteorder, "dtoxdr", "ftoxdr", "htonl", "htons", "l64swap", "lswap", "ntohl", "ntohs", "sswap",
+            "swap_if_big_endian", "swap_if_little_endian", "xdrtod", "xdrtof");
+
+namespace {
+
+enum e_key { key_dtoxdr, key_ftoxdr, key_htonl, key_htons, key_l64swap, key_lswap, key_ntohl, key_ntohs, key_sswap,
+             key_if_big, key_if_little, key_xdrtod, key_xdrtof };
+
+// Floating point numbers keep the host's form under the names of XDR: files of programs rely on it.
+int group_size(int key) {
+  switch (key) {
+    case key_htonl: case key_lswap: case key_ntohl: return 4;
+    case key_l64swap: return 8;
+    case key_dtoxdr: case key_ftoxdr: case key_xdrtod: case key_xdrtof: return 1;
+    default: return 2;
+  }
+}
+
+}  // namespace
+
+void sp_byteorder(const s_arg& a) {
+  const int group = group_size(chosen_key(a, {key_dtoxdr, key_ftoxdr, key_htonl, key_htons, key_l64swap, key_lswap,
+                                              key_ntohl, key_ntohs, key_sswap, key_xdrtod, key_xdrtof}));
+  if (a.key_set(key_if_big) && !a.key_set(key_if_little)) return;
+  for (int i = 0; i < a.count; ++i) {
+    c_data* v = a.args[i];
+    v->check_def(s_arg::pos(i));
+    v->check_num(s_arg::pos(i));
+    v->check_misc(v->type, v->shape());
+    if (v->segment == c_data::seg_const) continue;  // nobody could see the change but the code itself
+    char* bytes = v->elems<char>();
+    const int64_t n = int64_t(c_data::ms_types[v->type].size) * v->nelem() / group * group;
+    for (int64_t k = 0; k < n; k += group) std::reverse(bytes + k, bytes + k + group);
+  }
+}
+
+}  // namespace tq

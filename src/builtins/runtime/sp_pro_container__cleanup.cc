@@ -1,0 +1,25 @@
+// PRO_CONTAINER::CLEANUP: destroys the contained objects together with the container.
+#include "builtins/runtime/tq_container.h"
+
+namespace tq {
+
+// Their CLEANUP may use this container, or destroy it when it holds itself. So the list is taken out first.
+void sp_pro_container__cleanup(const s_arg& a) {
+  c_data* object = container_object(a);
+  const t_objects list = std::move(contents(a));
+  a.session->containers.erase(a.args[0]->value.ob.id);
+  show_list(a, object, 0);
+  if (list.empty()) return;
+
+  c_data objects(c_data::seg_temp), *argument = &objects;
+  objects.create_vector(c_data::OBJREF, int32_t(list.size()), c_data::no_zero);
+  std::copy(list.begin(), list.end(), objects.elems<uint32_t>());
+  s_arg call;
+  call.count = 1;
+  call.args = &argument;
+  call.session = a.session;
+  call.machine = a.machine;
+  a.machine->obj_destroy(call);
+}
+
+}  // namespace tq

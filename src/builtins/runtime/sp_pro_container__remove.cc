@@ -1,0 +1,31 @@
+// PRO_CONTAINER::REMOVE [, objects]: takes out these objects, the first one, the one at a place, or all.
+#include "builtins/runtime/tq_container.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_pro_container__remove, "all", "position");
+
+void sp_pro_container__remove(const s_arg& a) {
+  t_objects& list = contents(a);
+  const t_objects objects = a.count > 1 ? objects_arg(a, 1) : t_objects();
+  const c_data* position = a.key(1);
+  const int key = s_arg::key_pos(1);
+  if (a.key_set(0)) {
+    if (position) throw c_error(err_keyword_combination, "");
+    list.clear();
+    return;
+  }
+  if (position) {
+    position->check_size_one(key);
+    position->check_num(key);
+  }
+  if (a.count > 1) {
+    for (const uint32_t id : objects) std::erase(list, id);
+  } else if (position) {
+    list.erase(list.begin() + place_below(position, key, list.size()));
+  } else if (!list.empty()) {
+    list.erase(list.begin());
+  }
+}
+
+}  // namespace tq
