@@ -16,7 +16,8 @@ static void store_found(const s_arg& a, const std::vector<std::string>& found) {
 void sf_file_search(const s_arg& a) {
   const std::vector<std::string> names = names_arg(a, 0);
   const s_file_tests tests = {a.key_set(1), a.key_set(2), a.key_set(3), a.key_set(4)};
-  store_found(a, a.count < 2 ? search_files(names, tests) : search_trees(names, text_arg(a.args[1], s_arg::pos(1)), tests));
+  if (a.count < 2) return store_found(a, search_files(names, tests));
+  store_found(a, search_trees(names, text_arg(a.args[1], s_arg::pos(1)), tests));
 }
 
 void sf_findfile(const s_arg& a) { store_found(a, search_files(names_arg(a, 0), {})); }
