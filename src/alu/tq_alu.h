@@ -18,11 +18,18 @@ using e_type = c_data::e_type;
 // elements if they are as wide as the result's.
 enum e_shape { array_scalar, scalar_array, array_array };
 
+// An element kernel for any processor, and for those with vectors of 32 bytes.
+struct s_kernel {
+  t_kernel plain = nullptr, wide = nullptr;
+  static bool use_wide;
+  operator t_kernel() const { return use_wide ? wide : plain; }
+};
+
 // What a binary operator does with a pair of types.
 struct s_bin_def {
   e_type res;          // UNDEFINED: the pair is refused
   e_type left, right;  // types in which the operands reach the kernels
-  t_kernel kernels[3];  // by shape
+  s_kernel kernels[3];  // by shape
 };
 using t_bin_table = std::array<s_bin_def, c_data::n_types * c_data::n_types>;  // left type major
 
@@ -41,7 +48,7 @@ struct s_bin_op {
 struct s_una_def {
   e_type res;  // UNDEFINED: the type is refused
   e_type arg;  // type in which the operand reaches the kernel
-  t_kernel kernel;
+  s_kernel kernel;
 };
 using t_una_table = std::array<s_una_def, c_data::n_types>;
 

@@ -81,7 +81,7 @@ static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left
   }
   void* value = def.res == c_data::STRING ? static_cast<void*>(&text) : buffers[2];
   c.ptr[2] = static_cast<unsigned char*>(value);
-  def.kernels[array_array](&c);
+  def.kernels[array_array].plain(&c);
 
   store_scalar(result, def.res, value);
   left->reset_if_tmp(result);
@@ -113,7 +113,7 @@ void c_machine::bin_minor_fun(const s_fun2& fun, c_data* left, c_data* right, c_
   binary_any(this, fun.c4 ? bin_fun2 : bin_real_fun2, left, right, result, const_cast<s_fun2*>(&fun), fun.limit);
 }
 
-// The compiler has vectorised the kernels already. Others would give the same results, so there is nothing to switch.
-void c_machine::alu_vector(int on) {}
+bool s_kernel::use_wide = false;
+void c_machine::alu_vector(int on) { s_kernel::use_wide = on && __builtin_cpu_supports("avx2"); }
 
 }  // namespace tq

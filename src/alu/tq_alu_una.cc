@@ -40,7 +40,7 @@ void alu::unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* re
     c_data::cvt(operand->type, 0, operand->data(), def.arg, 0, source);
     c.ptr[0] = source;
   }
-  def.kernel(&c);
+  def.kernel.plain(&c);
   store_scalar(result, def.res, value);
 }
 

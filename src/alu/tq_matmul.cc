@@ -109,7 +109,7 @@ static void outer_product(const c_data& l, const c_data& r, const s_matrix& a, c
   c.ptr[1] = const_cast<unsigned char*>(r.elems<unsigned char>());
   c.ptr[2] = result.elems<unsigned char>();
   for (int32_t i = 0; i < a.rows; ++i, c.ptr[0] += size, c.ptr[2] += size_t(size) * b.columns)
-    alu::bin_mul.def(result.type, result.type).kernels[alu::scalar_array](&c);
+    alu::bin_mul.def(result.type, result.type).kernels[alu::scalar_array].plain(&c);
 }
 
 // ---- the operator ----

@@ -179,8 +179,9 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
     c.threaded = chain.threaded;
     c.thread = &w->thread;
   }
-  // All items finish one block before the next begins, so that it stays in the cache.
-  int32_t block = chain.nchunk == 1 ? count : (m_cache * 976 / chain.elem_bytes & ~15) + 16;
+  // All items finish one block before the next begins. It takes a quarter of the cache: the rest is for what memory
+  // sends ahead, without which the chain runs at half the speed.
+  int32_t block = chain.nchunk == 1 ? count : (m_cache * 256 / chain.elem_bytes & ~15) + 16;
   do {
     int32_t n = std::min(count, block);
     for (s_chunk& c : w->items) {

@@ -28,7 +28,7 @@ struct c_div {
   }
 };
 
-struct c_mod {
+struct c_mod : s_one_by_one {
   static constexpr bool exact = true;
   static constexpr s_rule rule(e_type l, e_type r) { return real_rule(l, r); }
   template <class T>

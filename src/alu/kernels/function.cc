@@ -8,7 +8,7 @@ namespace tq::alu {
 constexpr e_type function_type(e_type t) { return is_integer(t) || t == c_data::STRING ? c_data::FLOAT : t; }
 
 template <bool Complex>
-struct c_fun2 {
+struct c_fun2 : s_one_by_one {
   const s_fun2& fun;
   explicit c_fun2(const void* f) : fun(*static_cast<const s_fun2*>(f)) {}
   static constexpr s_rule rule(e_type l, e_type r) {
@@ -29,7 +29,7 @@ const s_bin_op bin_fun2{&bin_table<c_fun2<true>>, nullptr};
 const s_bin_op bin_real_fun2{&bin_table<c_fun2<false>>, nullptr};
 
 template <bool Complex>
-struct c_fun1 {
+struct c_fun1 : s_one_by_one {
   const s_fun1& fun;
   explicit c_fun1(const void* f) : fun(*static_cast<const s_fun1*>(f)) {}
   static constexpr s_una_rule rule(e_type t) {
@@ -47,7 +47,7 @@ const t_una_table una_real_fun1 = una_table<c_fun1<false>>;
 
 // Rounding functions, whose result becomes an integer. Integers stay as they are.
 template <e_type Integer>
-struct c_round {
+struct c_round : s_one_by_one {
   const s_fun1& fun;
   explicit c_round(const void* f) : fun(*static_cast<const s_fun1*>(f)) {}
   static constexpr s_una_rule rule(e_type t) {
@@ -67,7 +67,7 @@ const t_una_table una_round4 = una_table<c_round<c_data::LONG>>;
 const t_una_table una_round8 = una_table<c_round<c_data::LONG64>>;
 
 // Questions that are answered with 0 or 1.
-struct c_test1 {
+struct c_test1 : s_one_by_one {
   const s_test1& test;
   explicit c_test1(const void* t) : test(*static_cast<const s_test1*>(t)) {}
   static constexpr s_una_rule rule(e_type t) {

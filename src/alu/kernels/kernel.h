@@ -84,7 +84,7 @@ F functor(const s_chunk* c) {
 
 // Each element is read before the same element of the result is written, so a result may lie over an operand.
 template <class F, class L, class R, class D, e_shape S>
-void binary_kernel(s_chunk* c) {
+[[gnu::always_inline]] inline void binary_loop(s_chunk* c) {
   const F f = functor<F>(c);
   const int32_t n = c->count;
   const L* l = reinterpret_cast<const L*>(c->ptr[0]);
@@ -107,13 +107,40 @@ void binary_kernel(s_chunk* c) {
 }
 
 template <class F, class A, class D>
-void unary_kernel(s_chunk* c) {
+[[gnu::always_inline]] inline void unary_loop(s_chunk* c) {
   const F f = functor<F>(c);
   const int32_t n = c->count;
   const A* a = reinterpret_cast<const A*>(c->ptr[0]);
   D* d = reinterpret_cast<D*>(c->ptr[1]);
+  if constexpr (requires { f.array(a, d, n); }) return f.array(a, d, n);
 #pragma GCC ivdep
   for (int32_t i = 0; i < n; ++i) d[i] = f(a[i]);
+}
+
+// Every loop is compiled for any processor, and once more for those with vectors of 32 bytes, unless its functor calls
+// a function for each element. Results are the same: no operation is fused with another.
+struct s_one_by_one {};
+template <class F, class... T>
+constexpr bool has_wide = !std::is_base_of_v<s_one_by_one, F> && (std::is_arithmetic_v<T> && ...);
+
+template <class F, class L, class R, class D, e_shape S>
+void binary_kernel(s_chunk* c) { binary_loop<F, L, R, D, S>(c); }
+template <class F, class L, class R, class D, e_shape S>
+[[gnu::target("avx2")]] void binary_wide(s_chunk* c) { binary_loop<F, L, R, D, S>(c); }
+template <class F, class A, class D>
+void unary_kernel(s_chunk* c) { unary_loop<F, A, D>(c); }
+template <class F, class A, class D>
+[[gnu::target("avx2")]] void unary_wide(s_chunk* c) { unary_loop<F, A, D>(c); }
+
+template <class F, class L, class R, class D, e_shape S>
+constexpr s_kernel binary_kernels() {
+  if constexpr (has_wide<F, L, R, D>) return {binary_kernel<F, L, R, D, S>, binary_wide<F, L, R, D, S>};
+  else return {binary_kernel<F, L, R, D, S>, binary_kernel<F, L, R, D, S>};
+}
+template <class F, class A, class D>
+constexpr s_kernel unary_kernels() {
+  if constexpr (has_wide<F, A, D>) return {unary_kernel<F, A, D>, unary_wide<F, A, D>};
+  else return {unary_kernel<F, A, D>, unary_kernel<F, A, D>};
 }
 
 // ---- pairs of scalars ----
@@ -173,8 +200,8 @@ constexpr s_bin_def binary_def() {
     using B = el_t<rule.right>;
     using D = el_t<rule.res>;
     return {rule.res, rule.left, rule.right,
-            {binary_kernel<F, A, B, D, array_scalar>, binary_kernel<F, A, B, D, scalar_array>,
-             binary_kernel<F, A, B, D, array_array>}};
+            {binary_kernels<F, A, B, D, array_scalar>(), binary_kernels<F, A, B, D, scalar_array>(),
+             binary_kernels<F, A, B, D, array_array>()}};
   }
 }
 
@@ -195,8 +222,8 @@ constexpr s_una_rule una_refused{c_data::UNDEFINED, c_data::UNDEFINED};
 template <class F, e_type T>
 constexpr s_una_def unary_def() {
   constexpr s_una_rule rule = F::rule(T);
-  if constexpr (rule.res == c_data::UNDEFINED) return {rule.res, rule.arg, nullptr};
-  else return {rule.res, rule.arg, unary_kernel<F, el_t<rule.arg>, el_t<rule.res>>};
+  if constexpr (rule.res == c_data::UNDEFINED) return {rule.res, rule.arg, {}};
+  else return {rule.res, rule.arg, unary_kernels<F, el_t<rule.arg>, el_t<rule.res>>()};
 }
 
 template <class F>

@@ -60,7 +60,7 @@ auto real_power(const T& base, const E& exponent) {
   else return D(std::exp(double(exponent) * std::log(double(base))));
 }
 
-struct c_pow {
+struct c_pow : s_one_by_one {
   static constexpr bool exact = false;
   static constexpr s_rule rule(e_type l, e_type r) {
     if (l > c_data::STRING || r > c_data::STRING) return refused;
