@@ -17,12 +17,13 @@ bool c_util::is_validname(const std::string& name, int* reserved) {
   return false;
 }
 
+// Letters of ASCII only, whatever the locale. Written so that many bytes are changed at once.
 void c_util::str_lower(std::string& s) {
-  for (char& c : s) c = char(tolower(static_cast<unsigned char>(c)));
+  for (char& c : s) c = char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0));
 }
 
 void c_util::str_upper(std::string& s) {
-  for (char& c : s) c = char(toupper(static_cast<unsigned char>(c)));
+  for (char& c : s) c = char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0));
 }
 
 void split_line(const std::string& line, std::vector<std::string>& fields, const char* delimiters) {

@@ -14,8 +14,10 @@ public:
   std::vector<std::string> names;
   std::deque<c_data> values;
 
+  static void store(c_data& v, uint8_t value) { v.set_u1(value); }
   static void store(c_data& v, int16_t value) { v.set_i2(value); }
   static void store(c_data& v, int value) { v.set_i4(value); }
+  static void store(c_data& v, int64_t value) { v.set_i8(value); }
   static void store(c_data& v, float value) { v.set_f4(value); }
   static void store(c_data& v, double value) { v.set_f8(value); }
   static void store(c_data& v, const char* value) { v.set_sg(value); }

@@ -2,14 +2,14 @@
 // opened when one of their routines is first called.
 #include "session/tq_modules.h"
 
-#include <glob.h>
-
+#include <algorithm>
 #include <fstream>
 #include <memory>
 
 #include "convert/tq_convert.h"
 #include "core/tq_osdep.h"
 #include "core/tq_util.h"
+#include "io/tq_glob.h"
 #include "io/tq_io.h"
 #include "session/tq_system.h"
 
@@ -157,16 +157,15 @@ void c_session::dlm_init() {
   split_line(get_sysvar_string("DLM_PATH"), directories, ":");
   directories.push_back(c_osdep::getcwd());
   for (const std::string& directory : directories) {
-    glob_t found;
-    if (glob((directory + "/*" + extension).c_str(), 0, nullptr, &found) == 0)
-      for (size_t i = 0; i < found.gl_pathc; ++i) {
-        try {
-          dlm_register(found.gl_pathv[i]);
-        } catch (const c_error& error) {
-          print_error(error.print());
-        }
+    std::vector<std::string> files = c_glob("*" + extension, 0, directory + "/").results;
+    std::sort(files.begin(), files.end());
+    for (const std::string& file : files) {
+      try {
+        dlm_register(file);
+      } catch (const c_error& error) {
+        print_error(error.print());
       }
-    globfree(&found);
+    }
   }
 }
 

@@ -40,17 +40,4 @@ inline void set_integers(c_data* result, const std::vector<int64_t>& values, boo
   }
 }
 
-// A vector of texts, or "" when there are none.
-inline void set_texts(c_data* result, const std::vector<std::string>& texts) {
-  if (texts.empty()) return result->set_sg("");
-  result->create_vector(c_data::STRING, int32_t(texts.size()), c_data::zero);
-  std::copy(texts.begin(), texts.end(), result->elems<std::string>());
-}
-
-// The texts of a STRING value.
-inline std::vector<std::string> texts_of(const c_data* v) {
-  const std::string* first = v->is_array() ? v->elems<std::string>() : v->value.sg;
-  return std::vector<std::string>(first, first + v->nelem());
-}
-
 }  // namespace tq

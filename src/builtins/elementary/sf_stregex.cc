@@ -1,0 +1,77 @@
+// STREGEX: where and how texts match a regular expression (POSIX, extended).
+#include <regex.h>
+#include "builtins/elementary/tq_strings.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_stregex, "boolean", "extract", "fold_case", "length", "subexpr");
+
+namespace {
+
+enum e_key { k_boolean, k_extract, k_fold_case, k_length, k_subexpr };
+
+class c_regex {
+public:
+  c_regex(const std::string& expression, int flags) {
+    if (regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) throw c_error(err_internal, "");
+  }
+  ~c_regex() { regfree(&m_regex); }
+  c_regex(const c_regex&) = delete;
+  int n_groups() const { return int(m_regex.re_nsub); }
+  // Fills one record for the whole match and for each group wanted. What took no part is at -1.
+  bool match(const std::string& text, std::vector<regmatch_t>& found) const {
+    const int status = regexec(&m_regex, text.c_str(), found.size(), found.data(), 0);
+    if (status != 0 && status != REG_NOMATCH) throw c_error(err_internal, "");
+    if (status != 0) std::fill(found.begin(), found.end(), regmatch_t{-1, -1});
+    return status == 0;
+  }
+
+private:
+  regex_t m_regex;
+};
+
+}  // namespace
+
+static void test(const c_texts& texts, const c_regex& regex, c_data* result) {
+  std::vector<regmatch_t> none;
+  uint8_t* matches = create_like<uint8_t>(result, texts.shape());
+  for (const std::string& text : texts) *matches++ = regex.match(text, none);
+}
+
+// With groups there is an element for the whole match and one for each group.
+template <class T>
+static T* create_matches(c_data* cell, const c_texts& texts, bool has_groups, size_t n) {
+  return has_groups ? create_rows<T>(cell, int(n), texts.shape()) : create_like<T>(cell, texts.shape());
+}
+
+void sf_stregex(const s_arg& a) {
+  a.args[0]->check_def(s_arg::pos(0));
+  a.args[0]->check_sg(s_arg::pos(0));
+  const std::string& expression = text_arg(a.args[1], s_arg::pos(1));
+  const bool is_test = a.key_set(k_boolean), extract = a.key_set(k_extract), has_groups = a.key_set(k_subexpr);
+  c_data* const length_key = a.key(k_length);
+  if (is_test ? extract || length_key || has_groups : extract && length_key) throw c_error(err_keyword_combination, "");
+
+  const c_regex regex(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
+  const c_texts texts(a, 0);
+  if (is_test) return test(texts, regex, a.result);
+
+  std::vector<regmatch_t> found(has_groups ? 1 + size_t(regex.n_groups()) : 1);
+  c_data lengths;
+  std::string* part = extract ? create_matches<std::string>(a.result, texts, has_groups, found.size()) : nullptr;
+  int32_t* position = extract ? nullptr : create_matches<int32_t>(a.result, texts, has_groups, found.size());
+  int32_t* length = length_key ? create_matches<int32_t>(&lengths, texts, has_groups, found.size()) : nullptr;
+  for (const std::string& text : texts) {
+    regex.match(text, found);
+    for (const regmatch_t& m : found) {
+      const bool is_found = m.rm_so >= 0;
+      if (position) *position++ = is_found ? m.rm_so : -1;
+      else if (is_found) part++->assign(text, size_t(m.rm_so), size_t(m.rm_eo - m.rm_so));
+      else ++part;
+      if (length) *length++ = is_found ? m.rm_eo - m.rm_so : -1;
+    }
+  }
+  if (length_key) s_arg::put(length_key, std::move(lengths));
+}
+
+}  // namespace tq

@@ -1,0 +1,42 @@
+// FILE_TEST: whether files exist and are what the keywords say.
+#include "io/tq_files.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_file_test, "block_special", "character_special", "dangling_symlink", "directory", "executable",
+            "get_mode", "group", "named_pipe", "noexpand_path", "read", "regular", "setgid", "setuid", "socket",
+            "sticky_bit", "symlink", "user", "write", "zero_length");
+
+namespace {
+
+constexpr int k_noexpand_path = 8, k_zero_length = 18;
+
+struct s_property {
+  int key;
+  int32_t s_file_info::*field;
+};
+constexpr s_property properties[] = {
+    {0, &s_file_info::block_special}, {1, &s_file_info::character_special}, {2, &s_file_info::dangling_symlink},
+    {3, &s_file_info::directory}, {4, &s_file_info::execute}, {7, &s_file_info::named_pipe}, {9, &s_file_info::read},
+    {10, &s_file_info::regular}, {11, &s_file_info::setgid}, {12, &s_file_info::setuid}, {13, &s_file_info::socket},
+    {14, &s_file_info::sticky_bit}, {15, &s_file_info::symlink}, {17, &s_file_info::write}};
+
+}  // namespace
+
+static bool passes(const s_arg& a, const std::string& path) {
+  const s_file_info info(path);
+  if (!info.exists || (a.key_set(k_zero_length) && info.size)) return false;
+  for (const s_property& p : properties)
+    if (a.key_set(p.key) && !(info.*p.field)) return false;
+  return true;
+}
+
+void sf_file_test(const s_arg& a) {
+  const std::vector<std::string> paths = find_files(names_arg(a, 0), a.key_set(k_noexpand_path));
+  if (paths.size() < 2) return a.result->set_i4(!paths.empty() && passes(a, paths[0]));
+  a.result->create_vector(c_data::LONG, int32_t(paths.size()), c_data::no_zero);
+  int32_t* answer = a.result->elems<int32_t>();
+  for (const std::string& path : paths) *answer++ = passes(a, path);
+}
+
+}  // namespace tq

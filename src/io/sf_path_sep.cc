@@ -1,0 +1,15 @@
+// PATH_SEP: the separators of paths and search paths, and the name of the parent directory.
+#include "io/tq_files.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_path_sep, "parent_directory", "search_path");
+
+void sf_path_sep(const s_arg& a) {
+  static constexpr const char* answers[] = {"/", "..", ":"};
+  const bool parent = a.key_set(0), search = a.key_set(1);
+  if (parent && search) throw c_error(err_keyword_combination, "");
+  a.result->set_sg(answers[parent ? 1 : search ? 2 : 0]);
+}
+
+}  // namespace tq

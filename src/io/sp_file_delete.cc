@@ -1,0 +1,20 @@
+// FILE_DELETE: deletes files; directories and what is missing are passed over.
+#include "io/tq_files.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_file_delete, "allow_nonexistent", "noexpand_path", "quiet", "recursive", "verbose");
+
+void sp_file_delete(const s_arg& a) {
+  std::vector<std::string> names;
+  for (int i = 0; i < a.count; ++i)
+    for (std::string& name : names_arg(a, i)) names.push_back(std::move(name));
+  std::vector<std::string> paths = find_files(names, a.key_set(1));
+  sort_unique(paths);
+  for (const std::string& path : paths) {
+    const s_file_info info(path);
+    if (info.exists && !info.directory) c_osdep::unlink(path);
+  }
+}
+
+}  // namespace tq
