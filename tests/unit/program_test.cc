@@ -207,6 +207,26 @@ TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
 }
 
+// Each READ takes a line of its own, also after a bad one, and finds the end of the input.
+TEST_F(program, data_between_statements) {
+  const s_result r = run({}, "a = 0 & read, a\n\n5 6\nprint, a, get_kbrd()\nkread, a\nx\nread, 'value', a\n7\n"
+                             "print, a\ncopy_lun, 0, -1, /lines, /eof\nthe rest");
+  EXPECT_EQ(r.out, "       5k\n       7\nthe rest\n\n");
+  EXPECT_NE(r.err.find("invalid conversion: x"), std::string::npos) << r.err;
+}
+
+TEST_F(terminal, data_and_keys) {
+  start();
+  wait_for("TQ> ");
+  type("read, 'value? ', a\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("control-c pressed"), std::string::npos);
+  type("read, 'value? ', a\n", "\nvalue? ");
+  type("5\n");
+  type("k = get_kbrd()\n", "\r\n");
+  type("q");
+  EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
+}
+
 TEST_F(terminal, control_c_stops_a_program) {
   start();
   wait_for("TQ> ");

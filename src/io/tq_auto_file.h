@@ -1,0 +1,29 @@
+// A standard I/O file that is closed at the end of its scope; for libraries that read and write images through one.
+#pragma once
+#include <cstdio>
+#include <string>
+#include <utility>
+#include "core/tq_error.h"
+
+namespace tq {
+
+class c_auto_file {
+public:
+  c_auto_file(const std::string& name, const char* mode) : file(fopen(name.c_str(), mode)) {
+    if (!file) throw c_error(err_file_not_found2, name);
+  }
+  ~c_auto_file() {
+    if (file) fclose(file);
+  }
+  c_auto_file(const c_auto_file&) = delete;
+
+  // After writing: tells whether everything has reached the file, which the end of the scope cannot.
+  void close() {
+    const bool failed = ferror(file);
+    if (fclose(std::exchange(file, nullptr)) != 0 || failed) throw c_error(err_write_error);
+  }
+
+  FILE* file;
+};
+
+}  // namespace tq
