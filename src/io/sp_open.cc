@@ -41,7 +41,7 @@ void open_file(const s_arg& a, int mode, const s_open& k) {
 
 // The keywords of OPENU and OPENW, by their places in the list below.
 void open_for_writing(const s_arg& a, int plain, int compressed) {
-  s_open k{a.key(3), a.key(6), a.key(10), a.key(27), a.key(29), a.key(0), a.key(32), s_arg::key_pos(32)};
+  s_open k{a.key(3), a.key(6), a.key(10), a.key(26), a.key(28), a.key(0), a.key(32), s_arg::key_pos(32)};
   int mode = c_data::key_set(k.compress) ? compressed : plain;
   if (c_data::key_set(k.append)) mode = (mode & 63) | c_file_unit::append;
   open_file(a, mode, k);
