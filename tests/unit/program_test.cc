@@ -201,7 +201,7 @@ TEST_F(terminal, prompt_and_history) {
   wait_for("TQ> ");
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
-  type("!prompt = 'more> '\n", "more> ");
+  type("!prompt = 'more> '\n", "\nmore> ");
   type("\x04", "\r\n");
   EXPECT_EQ(finish(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
