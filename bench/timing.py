@@ -8,8 +8,11 @@ TQ = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else "build/bin/tq").resolve(
 
 
 def seconds(command):
-    done = subprocess.run(command, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True, check=True)
-    return float(done.stdout.split()[-1])
+    done = subprocess.run(command, stdin=subprocess.DEVNULL, capture_output=True, text=True)
+    words = done.stdout.split()
+    if done.returncode or not words:
+        sys.exit(f"{command[0]} failed:\n{done.stderr}")
+    return float(words[-1])
 
 
 def tq_seconds(program):
