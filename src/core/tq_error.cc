@@ -1,6 +1,8 @@
 // Message table and formatting of errors.
 #include "core/tq_error.h"
 
+#include "core/tq_data.h"
+
 namespace tq {
 
 std::string c_error::ms_last;
@@ -10,6 +12,12 @@ const std::string c_error::ms_msgs[err_count] = {
 #include "core/tq_errors.def"
 #undef TQ_ERROR
 };
+
+// A cell on the stack is gone when the error is reported; this one has no name either.
+static const c_data s_unnamed;
+
+c_error::c_error(e_errno code, const c_data* data)
+    : code(code), data(data && data->segment == c_data::seg_local ? &s_unnamed : data) {}
 
 const std::string& c_error::format(const std::string& name) const {
   const std::string& message = ms_msgs[code];

@@ -30,7 +30,7 @@ public:
   c_error(e_errno code, const std::string& text) : code(code), text(text) {}
   c_error(e_errno code, const char* text) : code(code), text(text) {}
   c_error(e_errno code, int position, int number) : code(code), position(position), number(number) {}
-  c_error(e_errno code, const c_data* data) : code(code), data(data) {}
+  c_error(e_errno code, const c_data* data);
 
   // The message with `name` in place of %d. It is kept in ms_last, to which the result refers.
   const std::string& format(const std::string& name) const;

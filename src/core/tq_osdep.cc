@@ -24,6 +24,11 @@ int c_osdep::putenv(const std::string& setting) { return ::putenv(strdup(setting
 
 std::string c_osdep::get_home() { return getenv("HOME"); }
 
+std::string c_osdep::shell() {
+  const std::string own = getenv("SHELL");
+  return own.empty() ? "/bin/sh" : own;
+}
+
 std::string c_osdep::getcwd() {
   std::vector<char> buffer(1024);
   while (!::getcwd(buffer.data(), buffer.size())) {

@@ -11,6 +11,7 @@ public:
   static std::string getenv(const std::string& name);  // empty when not set
   static int putenv(const std::string& setting);       // NAME=value
   static std::string get_home();
+  static std::string shell();  // the user's, else the system's
   static std::string getcwd();
   static void chdir(const std::string& dir);
   static std::string get_abs_dir(const std::string& dir);  // the directory must exist unless it begins with "/"

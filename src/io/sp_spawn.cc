@@ -63,7 +63,7 @@ static int run(const std::vector<std::string>& words, int out, int err) {
 }
 
 void sp_spawn(const s_arg& a) {
-  const std::string shell = a.key_set(k_sh) ? "/bin/sh" : a.key_set(k_noshell) ? "" : c_osdep::getenv("SHELL");
+  const std::string shell = a.key_set(k_sh) ? "/bin/sh" : a.key_set(k_noshell) ? "" : c_osdep::shell();
   a.session->out->refresh();
   a.session->err->refresh();
   c_data count;

@@ -34,7 +34,8 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   const int holds = fast_relation(opcode, follow(left), follow(right));
   if (holds >= 0) return holds;
   c_data* result = &temporaries[0];
-  (machine->*relations[opcode - op_eq])(left, right, result);
+  const t_binary compare = relations[opcode - op_eq];
+  (machine->*compare)(left, right, result);
   if (!result->is_array()) return result->value.u1;
   const int32_t n = result->nelem();
   const bool first = *result->elems<uint8_t>();

@@ -4,6 +4,7 @@
 
 #include "compiler/tq_compile.h"
 #include "convert/tq_convert.h"
+#include "core/tq_osdep.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
@@ -74,11 +75,7 @@ void c_session::run_line(const std::string& line) {
 
 // Without a command, the user's shell.
 void c_session::run_shell(const std::string& text) {
-  std::string shell_command = text;
-  if (text.find_first_not_of(blanks) == std::string::npos) {
-    const char* shell = std::getenv("SHELL");
-    shell_command = shell && *shell ? shell : "/bin/sh";
-  }
+  const std::string shell_command = text.find_first_not_of(blanks) == std::string::npos ? c_osdep::shell() : text;
   out->refresh();
   err->refresh();
   if (std::system(shell_command.c_str()) == -1) throw c_error(err_operation_failed, "system");

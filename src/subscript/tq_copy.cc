@@ -211,20 +211,22 @@ static void run_pieces(t_kernel fun, const s_job* job, int32_t n, int32_t piece_
 
 void copy_elements(s_copy::e_mode mode, s_copy c) {
   // Dimensions of 1 are nothing to walk, and dimensions that follow one another in memory are one.
-  boost::container::small_vector<s_axis, 8> axes;
+  boost::container::small_vector<s_axis, 8> axes(c.axes, c.axes + c.n_axes);
+  axes.resize(std::max(c.n_axes, 1));
   int64_t count = 1;
+  int kept = 0;
   for (int i = 0; i < c.n_axes; ++i) {
-    const s_axis& a = c.axes[i];
+    const s_axis a = axes[i];
+    s_axis* const last = kept ? &axes[kept - 1] : nullptr;
     count *= a.count;
     if (a.count == 1) c.base += a.at(0);
-    else if (!axes.empty() && !a.list && !axes.back().list && a.step == axes.back().step * axes.back().count)
-      axes.back().count *= a.count;
-    else axes.push_back(a);
+    else if (last && !a.list && !last->list && a.step == last->step * last->count) last->count *= a.count;
+    else axes[kept++] = a;
   }
   if (count == 0) return;
-  if (axes.empty()) axes.push_back({1, 0, c.size});
+  if (!kept) axes[kept++] = {1, 0, c.size};
   c.axes = axes.data();
-  c.n_axes = int(axes.size());
+  c.n_axes = kept;
 
   const bool plain = c.type != c_data::STRING && c.type != c_data::STRUCT;
   if (!plain || count < parallel_from) return copy_all(mode, c);
