@@ -37,7 +37,8 @@ std::vector<s_part> gather(const s_arg& a) {
     const std::vector<std::string> tags = texts_of(arg);
     if (tags.size() >= size_t(a.count - i)) throw c_error(err_size_mismatch);
     for (const std::string& tag : tags) {
-      a.args[++i]->check_def(s_arg::pos(i));
+      ++i;
+      a.args[i]->check_def(s_arg::pos(i));
       parts.push_back({"", tag, a.args[i]});
     }
   }
