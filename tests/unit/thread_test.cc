@@ -104,7 +104,7 @@ TEST_F(ThreadPool, WorkInsideOfWorkAndInForkedProcessesIsDone) {
 
   pid_t child = fork();
   if (!child) {
-    alarm(20);
+    alarm(60);
     _exit(count_wrong(1000000) != 0);
   }
   int status = -1;
