@@ -111,6 +111,14 @@ c_data* c_access::structure(c_data* v) {
   return v;
 }
 
+void c_access::store_field(c_data* structure, unsigned field, const c_data* value) {
+  check_target(structure);
+  if (!value->is_array() || value->nelem() != 1) return structure->set_field(field, value);
+  c_data element;
+  element.un_to_scalar(value->type, value->kind, value->data());
+  structure->set_field(field, &element);
+}
+
 // The instruction's spare units remember the last structure with its field: one those of plain structures, one those
 // of objects, whose class has let the running routine in.
 unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {

@@ -223,8 +223,7 @@ void c_instruction::set_tag() {
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
   c_data* source = value(last());
-  c_access::check_target(data);
-  data->set_field(field, source);
+  c_access::store_field(data, field, source);
   release(1, v);
   source->reset_if_tmp(v);
 }
