@@ -144,6 +144,7 @@ t_list c_instruction::start_list(const s_data_ref& r) {
   t_list list(c_select_list::alloc());
   const c_data* variable = m_access.base(r);
   list->base = r;
+  if (variable->flags & c_data::ASSOC) return list;  // refused when it is carried out, if there are tags
   list->type = variable->type;
   list->sid = variable->kind;
   return list;
