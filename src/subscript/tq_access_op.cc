@@ -75,7 +75,7 @@ void c_instruction::fill(t_subscripts& subs, int form, bool keep) {
     c_subscript& s = subs.emplace_back();
     if (kind == 0) return;
     c_data* first = value(next++);
-    if (kind == 1) return s.set_value(first, keep);
+    if (kind == 1) return s.set_value(first, keep || first == m_ops[0]);  // i[i] = v changes the list on the way
     c_data* hi = kind == 3 || kind == 5 ? value(next++) : nullptr;
     c_data* step = kind >= 4 ? value(next++) : nullptr;
     s.set_range(first, hi, step);
