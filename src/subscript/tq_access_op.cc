@@ -214,7 +214,7 @@ void c_instruction::get_tag() {
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
   c_data* result = target(last());
-  build(result, result == v || result == data, [&](c_data* r) { data->get_field(field, r); });
+  build(result, result == v || result == data, [&](c_data* r) { c_access::read_field(data, field, r); });
   release(0, result);
 }
 
