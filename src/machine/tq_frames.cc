@@ -211,7 +211,7 @@ void c_machine::s_state::drop_aside(int frame) {
   while (loops.belongs_to(frame)) end_loop();
   while (catches.belongs_to(frame)) catches.pop();
   while (refs.belongs_to(frame)) refs.pop();
-  while (destroys.belongs_to(frame)) destroys.pop();
+  drop_destroys(frame);
 }
 
 inline void c_machine::s_state::end() {

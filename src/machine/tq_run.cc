@@ -219,7 +219,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
 // Continues the top activation somewhere else: what the broken statement has left behind is dropped.
 void c_machine::s_state::resume(const t_rcode* pc) {
   leave_loops(pc);
-  while (destroys.belongs_to(index())) destroys.pop();
+  drop_destroys(index());
   c_data* const cells = top->temporaries;
   for (size_t i = 0; i < top->exec->temporaries.size(); ++i)
     if (cells[i].is_meta()) cells[i].reset();
