@@ -286,7 +286,6 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   e_outcome handle_event(const std::string& event, int base, bool nested);
   e_outcome return_typed();
   void resume(const arch::t_rcode* pc);
-  void pass_lines(int n, bool over);
   void test_stack();
   c_exec* scope_of(const s_activation& a);  // where lines typed in a stopped activation run
   void stay_stopped();
