@@ -19,6 +19,7 @@ public:
   void visit(const c_data& v) {
     if (v.flags & (c_data::PTR | c_data::REF)) {
       if (v.flags & c_data::PTR || v.kind == c_data::ref_heap) mark(v.heap_id, as_pointer);
+      else if (v.target->segment == c_data::seg_module) visit(*v.target);
       else mark_cell(v.target);
       return;
     }
