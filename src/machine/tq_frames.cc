@@ -80,6 +80,7 @@ void c_machine::s_state::push_command(c_exec* exec) {
   if (exec->cls == c_prog::command) a->variables = variables_of(exec, count() - 1);
   else a->level = ++exec->level;  // the main program
   set_top(a);
+  if (profile) profile_enter();
 }
 
 // Fresh cells for an inner activation, its temporaries behind its variables.
