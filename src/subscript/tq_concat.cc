@@ -65,10 +65,10 @@ void s_join::find_extents(int n, c_data** ops) {
 
 // Operand after operand, each in runs that lie a whole joined length apart.
 static void join(const s_join& j, int n, c_data** ops, c_data* result) {
-  int64_t block = j.size;
+  int32_t block = 1;  // elements for each unit of the dimension
   for (unsigned k = 0; k < j.dim; ++k) block *= j.extents[k];
-  const int64_t stride = block * j.extents[j.dim];
-  const int32_t rows = int32_t(int64_t(j.count) * j.size / stride);
+  const int32_t rows = j.count / (block * j.extents[j.dim]);
+  const int64_t stride = int64_t(j.count / rows) * j.size;
   unsigned char* to = result->elems<unsigned char>();
   for (int i = 0; i < n; ++i) {
     c_data* v = ops[i];
@@ -78,7 +78,7 @@ static void join(const s_join& j, int n, c_data** ops, c_data* result) {
       const s_axis run{v->nelem() / rows, 0, j.size};
       c_view(j.type, j.sid, to, run, {rows, 0, stride}).store(v);
     }
-    to += block * j.length(v);
+    to += int64_t(block) * j.size * j.length(v);
   }
 }
 
