@@ -63,6 +63,7 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
     ~s_scope() {
       m.parser = outer;
       while (m.inputs.depth() > depth) m.inputs.pop();
+      m.inputs.top()->continued = m.inputs.top()->verbatim = 0;  // an error may have left the middle of a statement
     }
   };
   c_parser parser(session, inputs);

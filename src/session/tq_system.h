@@ -87,9 +87,13 @@ extern const int sc_data_count;
 class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
+  static volatile std::sig_atomic_t terminal;  // it was given back to the process, or has another size
   static std::atomic<int> intdiv;  // an integer was divided by zero
   static void setup();              // Ctrl-C sets sigint
   static void handle_child();       // ended children leave no zombies
+  static void handle_terminal();
+  // Waits until the channel can be read. False when one of the flags above was raised, also just before the wait.
+  static bool wait_for_input(int fd);
   static void clear_math(int mask);
 
   using t_handler = void (*)(int);
