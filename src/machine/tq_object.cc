@@ -186,9 +186,7 @@ const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
     const uint32_t id = list.ids[list.next++];
     const bool is_last = list.next == list.ids.size();
     if (!begins_destruction(id)) continue;
-    c_data* object = machine->obj_addr(id, 1);
-    object->check_st();
-    c_prog* cleanup = method(object->kind, "CLEANUP", arch::call_pro, false);
+    c_prog* cleanup = method(machine->obj_addr(id, 1)->kind, "CLEANUP", arch::call_pro, false);
     if (!cleanup) continue;
     if (cleanup->cls == c_prog::builtin) {
       call_builtin(pc, pc + 4, static_cast<c_sys_call*>(cleanup), id);
@@ -204,9 +202,7 @@ const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
 
 void c_machine::s_state::destroy(uint32_t id, s_call& call) {
   if (begins_destruction(id)) {
-    c_data* object = machine->obj_addr(id, 1);
-    object->check_st();
-    if (c_prog* cleanup = method(object->kind, "CLEANUP", arch::call_pro, false)) {
+    if (c_prog* cleanup = method(machine->obj_addr(id, 1)->kind, "CLEANUP", arch::call_pro, false)) {
       c_data self(c_data::seg_temp), *only_self = &self;
       if (!call.n_args) {
         call.n_args = 1;
