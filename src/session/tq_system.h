@@ -183,6 +183,8 @@ public:
   c_data* get_sysvar(const std::string& name);
   void* get_sysvar_field(const std::string& name, const std::string& field);  // its storage; tests the structure
   std::string get_sysvar_string(const std::string& name);  // the text of a STRING scalar, else its value as text
+  // Leaves an error for the program to read. The prefix is what is printed before the message.
+  void keep_error(e_errno code, const std::string& prefix, const std::string& message);
 
   // common blocks and units
   c_common* get_common(const std::string& name);  // created when new
