@@ -44,6 +44,12 @@ bool has_blocks(const s_chunk_chain& chain) {
   });
 }
 
+// Has memory send the next n elements of an item's arrays while the items after it work on the present ones.
+void fetch_ahead(const s_chunk& c, int32_t n) {
+  for (int k = 0; k < 3; ++k)
+    for (int64_t byte = 0; byte < int64_t(n) * c.stride[k]; byte += 64) __builtin_prefetch(c.ptr[k] + byte);
+}
+
 }  // namespace
 
 class c_thread_pool {
@@ -189,6 +195,7 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
       c.fun(&c);
       c.pos += n;
       for (int k = 0; k < 3; ++k) c.ptr[k] += int64_t(n) * c.stride[k];
+      if (n < count) fetch_ahead(c, n);
     }
     count -= n;
   } while (count > 0);
