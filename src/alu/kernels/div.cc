@@ -28,12 +28,22 @@ struct c_div {
   }
 };
 
+// As std::fmod, which finds the quotient bit by bit. Below 2^52 one division gives it, or the next larger integer: both
+// leave a rest without rounding.
+static double remainder(double l, double r) {
+  const double size = std::fabs(r);
+  if (!std::isless(std::fabs(l) * 0x1p-52, size) || std::isinf(r)) return std::fmod(l, r);
+  const double rest = std::fma(-double(int64_t(l / r)), r, l);
+  return std::copysign(rest != 0 && std::signbit(rest) != std::signbit(l) ? size - std::fabs(rest) : rest, l);
+}
+
 struct c_mod : s_one_by_one {
   static constexpr bool exact = true;
   static constexpr s_rule rule(e_type l, e_type r) { return real_rule(l, r); }
   template <class T>
   T operator()(T l, T r) const {
-    if constexpr (std::is_floating_point_v<T>) return std::fmod(l, r);
+    if constexpr (std::is_same_v<T, long double>) return std::fmod(l, r);
+    else if constexpr (std::is_floating_point_v<T>) return T(remainder(l, r));
     else if (r == 0) report_zero();
     else if (r != T(-1) || std::is_unsigned_v<T>) return T(l % r);
     return 0;

@@ -23,11 +23,13 @@ inline double from_bits(int64_t v) { return std::bit_cast<double>(v); }
 // Added to a small number, it leaves the nearest integer in the lowest bits.
 constexpr double rounder = 0x1.8p52;
 
-// Where the formulas hold.
-inline bool is_angle(float v) { return std::fabs(v) < 200000; }
-inline bool is_power(double v) { return std::fabs(v) < 700; }
-inline bool is_above_zero(float v) { return (v > 0) & (v <= FLT_MAX); }
-inline bool has_fraction(float v) { return (std::fabs(v) < 0x1p22f) & (v + 0x1.8p23f - 0x1.8p23f != v); }
+// Where the formulas hold. Bits are compared, as a comparison with what is no number would count as an invalid operation.
+inline int32_t float_bits(float v) { return std::bit_cast<int32_t>(v); }
+inline bool is_within(float v, float limit) { return (float_bits(v) & INT32_MAX) < float_bits(limit); }
+inline bool is_angle(float v) { return is_within(v, 200000); }
+inline bool is_power(float v) { return is_within(v, 700); }
+inline bool is_above_zero(float v) { return (float_bits(v) > 0) & (float_bits(v) <= float_bits(FLT_MAX)); }
+inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23f - 0x1.8p23f != v); }
 
 // The sine of x + shift * pi. What x exceeds a multiple of pi by is formed with pi in two parts.
 [[gnu::always_inline]] inline double sine(double x, double shift) {

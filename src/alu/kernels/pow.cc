@@ -46,7 +46,7 @@ T integer_power(const T& base, E exponent) {
 }
 
 template <class T>
-bool is_integral(T v) { return v >= T(-0x1p63) && v < T(0x1p63) && v == std::trunc(v); }
+bool is_integral(T v) { return std::isfinite(v) && v >= T(-0x1p63) && v < T(0x1p63) && v == std::trunc(v); }
 template <class T>
 bool is_integral(const std::complex<T>& v) { return v.imag() == 0 && is_integral(v.real()); }
 
@@ -59,7 +59,7 @@ bool is_integral(const std::complex<T>& v) { return v.imag() == 0 && is_integral
 static double double_power(double base, double exponent) {
   // The library's own power keeps the digits that a product with a logarithm loses, but has rules of its own for
   // operands that are infinite, negative or no numbers.
-  return base > 0 && std::isfinite(exponent) ? std::pow(base, exponent) : std::exp(exponent * std::log(base));
+  return std::isgreater(base, 0) && std::isfinite(exponent) ? std::pow(base, exponent) : std::exp(exponent * std::log(base));
 }
 
 template <class T, class E>
