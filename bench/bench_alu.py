@@ -1,5 +1,5 @@
-"""Operators on whole FLOAT arrays beside numexpr, which also works block by block on all threads, and the matrix product
-beside NumPy's on the same BLAS."""
+"""Operators on whole FLOAT arrays beside numexpr, which also works block by block on all threads, and the matrix
+product beside NumPy's on the same BLAS."""
 import subprocess
 from timing import seconds, tq_seconds
 

@@ -1,5 +1,5 @@
-// Elementary functions of FLOAT, computed in DOUBLE, where short polynomials give a result that is rounded right but for
-// one argument in a million. They consist of arithmetic alone, so that loops over them run on vectors.
+// Elementary functions of FLOAT, computed in DOUBLE, where short polynomials give results that are rounded right but for
+// one in a million. They consist of arithmetic alone, so that loops over them run on vectors.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -23,7 +23,7 @@ inline double from_bits(int64_t v) { return std::bit_cast<double>(v); }
 // Added to a small number, it leaves the nearest integer in the lowest bits.
 constexpr double rounder = 0x1.8p52;
 
-// Where the formulas hold. Bits are compared, as a comparison with what is no number would count as an invalid operation.
+// Where the formulas hold. Bits are compared, since comparing what is no number would count as an invalid operation.
 inline int32_t float_bits(float v) { return std::bit_cast<int32_t>(v); }
 inline bool is_within(float v, float limit) { return (float_bits(v) & INT32_MAX) < float_bits(limit); }
 inline bool is_angle(float v) { return is_within(v, 200000); }
@@ -61,7 +61,8 @@ inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23
   return (from_bits(power | bits(0x1p52)) - (0x1p52 + bias)) * M_LN2 + l;
 }
 
-// Applies a function f(float), for which f.value(double) serves wherever f.holds(float).
+// Applies a function f(float), for which f.value(double) serves wherever f.holds(float). The other elements, which are
+// few, are left out at first and then computed alone.
 template <class F>
 [[gnu::always_inline]] inline void apply(const F& f, const float* a, float* d, int32_t n) {
   constexpr int32_t tile = 256;

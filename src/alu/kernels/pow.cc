@@ -59,7 +59,8 @@ bool is_integral(const std::complex<T>& v) { return v.imag() == 0 && is_integral
 static double double_power(double base, double exponent) {
   // The library's own power keeps the digits that a product with a logarithm loses, but has rules of its own for
   // operands that are infinite, negative or no numbers.
-  return std::isgreater(base, 0) && std::isfinite(exponent) ? std::pow(base, exponent) : std::exp(exponent * std::log(base));
+  if (std::isgreater(base, 0) && std::isfinite(exponent)) return std::pow(base, exponent);
+  return std::exp(exponent * std::log(base));
 }
 
 template <class T, class E>
