@@ -8,6 +8,18 @@ namespace tq::alu {
 
 static void report_zero() { c_signal::intdiv.store(1, std::memory_order_relaxed); }
 
+// Integers of up to 16 bits, and LONG, divide exactly as real numbers, which vectors can do. The divisor is neither 0 nor
+// -1.
+template <class T>
+concept c_short = std::is_integral_v<T> && (sizeof(T) < 4 || std::is_same_v<T, int32_t>);
+template <class T>
+[[gnu::always_inline]] inline int32_t quotient(T l, T r) {
+  using real = std::conditional_t<(sizeof(T) < 4), float, double>;
+  return int32_t(real(l) / real(r));
+}
+template <class T>
+bool is_ordinary(T divisor) { return divisor != 0 && divisor != T(-1); }
+
 struct c_div {
   static constexpr bool exact = true;
   static constexpr s_rule rule(e_type l, e_type r) { return arithmetic_rule(l, r); }
@@ -26,6 +38,15 @@ struct c_div {
       return l / r;
     }
   }
+  template <c_short T>
+  [[gnu::always_inline]] void array_scalar(const T* l, T r, T* d, int32_t n) const {
+    if (is_ordinary(r)) {
+#pragma GCC ivdep
+      for (int32_t i = 0; i < n; ++i) d[i] = T(quotient(l[i], r));
+    } else {
+      for (int32_t i = 0; i < n; ++i) d[i] = (*this)(l[i], r);
+    }
+  }
 };
 
 // As std::fmod, which finds the quotient bit by bit. Below 2^52 one division gives it, or the next larger integer: both
@@ -37,7 +58,7 @@ static double remainder(double l, double r) {
   return std::copysign(rest != 0 && std::signbit(rest) != std::signbit(l) ? size - std::fabs(rest) : rest, l);
 }
 
-struct c_mod : s_one_by_one {
+struct c_mod {
   static constexpr bool exact = true;
   static constexpr s_rule rule(e_type l, e_type r) { return real_rule(l, r); }
   template <class T>
@@ -47,6 +68,15 @@ struct c_mod : s_one_by_one {
     else if (r == 0) report_zero();
     else if (r != T(-1) || std::is_unsigned_v<T>) return T(l % r);
     return 0;
+  }
+  template <c_short T>
+  [[gnu::always_inline]] void array_scalar(const T* l, T r, T* d, int32_t n) const {
+    if (is_ordinary(r)) {
+#pragma GCC ivdep
+      for (int32_t i = 0; i < n; ++i) d[i] = T(l[i] - quotient(l[i], r) * r);
+    } else {
+      for (int32_t i = 0; i < n; ++i) d[i] = (*this)(l[i], r);
+    }
   }
 };
 

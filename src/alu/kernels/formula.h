@@ -1,5 +1,5 @@
-// Elementary functions of FLOAT, computed in DOUBLE, where short polynomials give results that are rounded right but for
-// one in a million. They consist of arithmetic alone, so that loops over them run on vectors.
+// Elementary functions of FLOAT, computed in DOUBLE, where short polynomials give results that are rounded right but
+// for one in a million. They consist of arithmetic alone, so that loops over them run on vectors.
 #pragma once
 #include <algorithm>
 #include <bit>
