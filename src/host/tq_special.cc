@@ -151,7 +151,8 @@ double igamma(double a, double x) {
   if (a > 1e3 && x > a / 2 && x < a - 8 * std::sqrt(a)) return igamma_tail(a, x);
   return bm::gamma_p(a, x, policy);
 }
-double ibeta(double a, double b, double x) { return bm::ibeta(a, b, x, policy); }
+// The library calls itself for ever when it gets a NaN.
+double ibeta(double a, double b, double x) { return std::isnan(a + b + x) ? no_number : bm::ibeta(a, b, x, policy); }
 
 // ---- Bessel functions ----
 
