@@ -6,6 +6,7 @@
 // The library's inverse beta functions confuse the compiler's search for unset variables.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <math.h>
+#include <xmmintrin.h>
 #include <boost/math/distributions/chi_squared.hpp>
 #include <boost/math/distributions/fisher_f.hpp>
 #include <boost/math/distributions/normal.hpp>
@@ -38,14 +39,19 @@ static constexpr double pi = 3.14159265358979323846;
 static constexpr double infinity = std::numeric_limits<double>::infinity();
 static constexpr double no_number = std::numeric_limits<double>::quiet_NaN();
 
-// The value of f, or NaN: in a few corners the library throws in spite of its policy.
+// A value that the library computes. `arguments` is their sum: with a NaN among them it would loop or call itself for
+// ever. It throws in a few corners in spite of its policy, and raises floating-point flags on its way to good values.
 template <class F>
-static double quietly(F&& f) {
+static double compute(double arguments, F&& f) {
+  if (std::isnan(arguments)) return no_number;
+  const unsigned flags = _mm_getcsr();
+  double value = no_number;
   try {
-    return f();
+    value = f();
   } catch (const std::exception&) {
-    return no_number;
   }
+  _mm_setcsr(flags | (std::isnan(value) ? _MM_EXCEPT_INVALID : std::isinf(value) ? _MM_EXCEPT_OVERFLOW : 0));
+  return value;
 }
 
 // The product overflows or vanishes for large x, where the asymptotic series takes over.
@@ -116,7 +122,7 @@ double beta(double a, double b) {
     for (; a < 0; ++a) factor *= (a + b) / a;
     for (; b < 0; ++b) factor *= (a + b) / b;
   }
-  if (a > 0 && b > 0) return factor * bm::beta(a, b, policy);
+  if (a > 0 && b > 0) return factor * compute(a + b, [=] { return bm::beta(a, b, policy); });
   int sign_a, sign_b, sign_ab;
   const double ln = lgamma_r(a, &sign_a) + lgamma_r(b, &sign_b) - lgamma_r(a + b, &sign_ab);
   return factor * sign_a * sign_b * sign_ab * std::exp(ln);
@@ -149,21 +155,22 @@ static constexpr double large_a = 1e8;
 double igamma(double a, double x) {
   if (a > large_a) return igamma_of_large(a, x);
   if (a > 1e3 && x > a / 2 && x < a - 8 * std::sqrt(a)) return igamma_tail(a, x);
-  return bm::gamma_p(a, x, policy);
+  return compute(a + x, [=] { return bm::gamma_p(a, x, policy); });
 }
-// The library calls itself for ever when it gets a NaN.
-double ibeta(double a, double b, double x) { return std::isnan(a + b + x) ? no_number : bm::ibeta(a, b, x, policy); }
+
+double ibeta(double a, double b, double x) {
+  return compute(a + b + x, [=] { return bm::ibeta(a, b, x, policy); });
+}
 
 // ---- Bessel functions ----
 
-// The library takes a time that grows with the order, up to seconds, and loops for infinities and NaN. A large order
-// far above x has reached its limit; near x and below it nothing is computed.
+// The library takes a time that grows with the order, up to seconds, and loops for infinities. A large order far above
+// x has reached its limit; near x and below it nothing is computed.
 template <class F>
 static double bessel(F&& f, double x, double order, double at_infinity, double at_large_order) {
   static constexpr double largest_order = 1e6;
-  if (std::isnan(x + order)) return no_number;
   if (order > largest_order) return x < order / 2 ? at_large_order : no_number;
-  return std::isinf(x) ? at_infinity : quietly(f);
+  return compute(x + order, [&] { return std::isinf(x) ? at_infinity : f(); });
 }
 
 double bessel_i(double x, double order) {
@@ -187,14 +194,14 @@ double bessel_y(double x, double order) {
 template <class D>
 static double probability(const D& distribution, double x) {
   if (std::isinf(x)) return x > 0;
-  return quietly([&] { return bm::cdf(distribution, x); });
+  return compute(x, [&] { return bm::cdf(distribution, x); });
 }
 
 template <class D>
 static double cutoff(const D& distribution, double p, double lowest) {
   if (p == 0) return infinity;
   if (p == 1) return lowest;
-  return quietly([&] { return bm::quantile(bm::complement(distribution, p)); }) + 0.0;  // no negative zero
+  return compute(p, [&] { return bm::quantile(bm::complement(distribution, p)); }) + 0.0;  // no negative zero
 }
 
 double normal_cdf(double x) { return 0.5 * std::erfc(-x / std::sqrt(2.)); }
