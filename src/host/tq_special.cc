@@ -232,7 +232,8 @@ double f_cdf(double x, double dfn, double dfd) { return probability(f_distributi
 double f_cutoff(double p, double dfn, double dfd) {
   const auto distribution = f_distribution(dfn, dfd);
   const double half = distribution.degrees_of_freedom2() / 2;
-  if (dfn == 2) return half * std::expm1(-std::log(p) / half);  // the library loses the digits of a small p
+  // Here the library loses the digits of a small p. The sum leaves no negative zero.
+  if (dfn == 2) return half * std::expm1(-std::log(p) / half) + 0.0;
   return cutoff(distribution, p, 0);
 }
 
