@@ -24,7 +24,8 @@ bool is_too_deep(const std::string& expression) {
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
-    if (is_too_deep(expression) || regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) throw c_error(err_internal, "");
+    if (is_too_deep(expression) || regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags))
+      throw c_error(err_internal, "");
   }
   ~c_regex() { regfree(&m_regex); }
   c_regex(const c_regex&) = delete;
