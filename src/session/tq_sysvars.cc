@@ -44,11 +44,10 @@ void* c_session::get_sysvar_field(const std::string& name, const std::string& fi
 
 std::string c_session::get_sysvar_string(const std::string& name) {
   const c_data* value = get_sysvar(name);
-  if (!value->is_scalar() || value->type == c_data::STRUCT) return std::string();
-  if (value->type == c_data::STRING) return *value->value.sg;
+  if (!value->is_scalar() || !c_data::ms_types[value->type].is_numstr) return std::string();
   c_data text;
   c_data::cvt_to_string(value, &text);
-  return text.is_scalar() ? *text.value.sg : std::string();
+  return *text.value.sg;
 }
 
 // A structure variable takes the name of its structure from its own unless that is given.
