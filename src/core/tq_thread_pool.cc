@@ -235,9 +235,8 @@ void c_thread_pool::start_workers() {
       s_worker* w = m_workers[m_started].get();
       w->thread.run(entry, w);
     }
-  } catch (...) {
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    throw;
+  } catch (const c_error&) {
+    // The system has no more threads. Those that are here, at least the caller, take all pieces.
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }

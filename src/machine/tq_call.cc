@@ -94,7 +94,7 @@ const t_rcode* c_machine::s_state::call_found(const t_rcode* pc) {
   object->check_scalar(1);
   object->check_ob(1);
   const uint32_t id = object->value.ob.id;
-  const uint32_t class_id = machine->obj_addr(id, 1)->kind;
+  const uint32_t class_id = class_of(id, 1);
   t_rcode& cache = const_cast<t_rcode&>(pc[4]);
   if (has_text) return call_any(pc, pc + 5, method(class_id, name, kind, true), id);
   if (!cache.routine || cache.word1 != class_id) {

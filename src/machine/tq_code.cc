@@ -30,9 +30,8 @@ void c_call::reset() {
 t_builtin c_sys_call::get_func() {
   if (entry) return entry;
   if (module <= 0) throw c_error(err_not_implemented, name);
-  const int number = std::exchange(module, -1);
-  g_session->dlm_load(number);
-  module = -2;
+  g_session->dlm_load(module);
+  module = -1;
   if (!entry) throw c_error(err_internal, name);
   return entry;
 }

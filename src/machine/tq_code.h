@@ -89,7 +89,7 @@ public:
   int extra_kind = 0;   // how further keywords are taken: 0 not, 1 _EXTRA, 2 _REF_EXTRA
   int extra_var = -1;   // the variable that takes them
   int is_method = 0;    // the name holds "::"; variable 0 is SELF
-  int module = 0;       // 0: part of the system, above: module to load first, -1: loading, -2: loaded
+  int module = 0;       // 0: part of the system, above: module to load first, -1: loaded
   std::vector<std::string> keywords;  // upper case, in the order of the keyword slots
   void reset();
 };

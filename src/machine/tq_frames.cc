@@ -80,6 +80,7 @@ void c_machine::s_state::push_command(c_exec* exec) {
   if (exec->cls == c_prog::command) a->variables = variables_of(exec, count() - 1);
   else a->level = ++exec->level;  // the main program
   set_top(a);
+  if (profile) profile_enter();
 }
 
 // Fresh cells for an inner activation, its temporaries behind its variables.
@@ -211,7 +212,7 @@ void c_machine::s_state::drop_aside(int frame) {
   while (loops.belongs_to(frame)) end_loop();
   while (catches.belongs_to(frame)) catches.pop();
   while (refs.belongs_to(frame)) refs.pop();
-  while (destroys.belongs_to(frame)) destroys.pop();
+  drop_destroys(frame);
 }
 
 inline void c_machine::s_state::end() {

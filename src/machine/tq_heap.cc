@@ -19,6 +19,7 @@ public:
   void visit(const c_data& v) {
     if (v.flags & (c_data::PTR | c_data::REF)) {
       if (v.flags & c_data::PTR || v.kind == c_data::ref_heap) mark(v.heap_id, as_pointer);
+      else if (v.target->segment == c_data::seg_module) visit(*v.target);
       else mark_cell(v.target);
       return;
     }
@@ -141,14 +142,17 @@ c_data* c_machine::ptr_addr(unsigned id, int position) {
   return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
 }
 
-// False when the object is gone or when its destruction is under way already.
-bool c_machine::s_state::begins_destruction(uint32_t id) {
+// False when the object is gone or when its destruction is under way already: whoever began that frees it.
+bool c_machine::s_state::begin_destruction(uint32_t id) {
   if (!id || id >= session->heap_ids.size()) return false;
   uint32_t& entry = session->heap_ids[id];
   if (!entry || entry & being_destroyed) return false;
+  machine->obj_addr(id, 1)->check_st();
   entry |= being_destroyed;
   return true;
 }
+
+void c_machine::s_state::break_off_destruction(uint32_t id) { session->heap_ids[id] &= ~being_destroyed; }
 
 // Without a root: frees what nothing refers to. With one: frees what it refers to. type: POINTER, OBJREF or both.
 void c_machine::heap_gc(c_data* root, int type, int verbose) {

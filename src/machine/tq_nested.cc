@@ -63,6 +63,7 @@ int c_machine::s_state::call_routine(c_prog* routine, s_call& call, c_data* resu
   return ok;
 }
 
+// A module may need its temporaries again.
 int c_machine::call_module(c_module* routine, int n_args, c_data** args, int n_keys, c_data** keys, c_data* result,
                            const std::vector<std::string>& key_names) {
   s_call call;
@@ -73,6 +74,7 @@ int c_machine::call_module(c_module* routine, int n_args, c_data** args, int n_k
   std::vector<const std::string*> names;
   for (const std::string& name : key_names) names.push_back(&name);
   call.key_names = names.data();
+  call.keep_temporaries = true;
   return m->call_routine(routine, call, result);
 }
 

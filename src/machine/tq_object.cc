@@ -24,10 +24,15 @@ const std::string& class_name(unsigned id) { return (*c_data::ms_strucs).values[
 
 }  // namespace
 
-int c_machine::obj_isa(unsigned id, const std::string& name) {
-  const c_data* object = obj_addr(id, 0);
+// A number that was made a reference may be that of a pointer's variable.
+unsigned c_machine::s_state::class_of(uint32_t id, int position) {
+  const c_data* object = machine->obj_addr(id, position);
   object->check_st();
-  for (const unsigned c : classes_of(object->kind))
+  return object->kind;
+}
+
+int c_machine::obj_isa(unsigned id, const std::string& name) {
+  for (const unsigned c : classes_of(m->class_of(id, 0)))
     if (class_name(c) == name) return 1;
   return 0;
 }
@@ -173,7 +178,7 @@ const t_rcode* c_machine::s_state::destroy_objects(const t_rcode* pc) {
   std::vector<uint32_t> ids;
   for (int i = 0; i < objects->nelem(); ++i) ids.push_back(first[i].id);
   objects->reset_if_tmp();
-  destroys.push() = {index(), std::move(ids), 0};
+  destroys.push() = {index(), std::move(ids), 0, 0};
   return destroy_next(pc);
 }
 
@@ -181,14 +186,13 @@ const t_rcode* c_machine::s_state::destroy_objects(const t_rcode* pc) {
 const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
   for (;;) {
     s_destroy& list = destroys.back();
-    if (list.next) machine->heap_free(list.ids[list.next - 1]);
+    machine->heap_free(std::exchange(list.current, 0));
     if (list.next == list.ids.size()) break;
     const uint32_t id = list.ids[list.next++];
     const bool is_last = list.next == list.ids.size();
-    if (!begins_destruction(id)) continue;
-    c_data* object = machine->obj_addr(id, 1);
-    object->check_st();
-    c_prog* cleanup = method(object->kind, "CLEANUP", arch::call_pro, false);
+    if (!begin_destruction(id)) continue;
+    list.current = id;
+    c_prog* cleanup = method(class_of(id, 1), "CLEANUP", arch::call_pro, false);
     if (!cleanup) continue;
     if (cleanup->cls == c_prog::builtin) {
       call_builtin(pc, pc + 4, static_cast<c_sys_call*>(cleanup), id);
@@ -202,11 +206,15 @@ const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
   return pc + pc->length;
 }
 
+// Objects whose destruction does not come to its end stay, and can be destroyed again.
+void c_machine::s_state::drop_destroys(int frame) {
+  for (; destroys.belongs_to(frame); destroys.pop()) break_off_destruction(destroys.back().current);
+}
+
 void c_machine::s_state::destroy(uint32_t id, s_call& call) {
-  if (begins_destruction(id)) {
-    c_data* object = machine->obj_addr(id, 1);
-    object->check_st();
-    if (c_prog* cleanup = method(object->kind, "CLEANUP", arch::call_pro, false)) {
+  if (!begin_destruction(id)) return;
+  try {
+    if (c_prog* cleanup = method(class_of(id, 1), "CLEANUP", arch::call_pro, false)) {
       c_data self(c_data::seg_temp), *only_self = &self;
       if (!call.n_args) {
         call.n_args = 1;
@@ -215,6 +223,9 @@ void c_machine::s_state::destroy(uint32_t id, s_call& call) {
       call.self = id;
       call_routine(cleanup, call, nullptr);
     }
+  } catch (...) {
+    break_off_destruction(id);
+    throw;
   }
   machine->heap_free(id);
 }

@@ -84,6 +84,7 @@ void c_machine::s_state::profile_line(int line) {
 void c_machine::set_debug(int kind, int on) {
   const int bit = kind == 's' ? s_state::profile_system : kind == 'm' ? s_state::profile_modules
                   : kind == 'l' ? s_state::profile_lines : 0;
+  if (!m->profile) m->times.clear();  // of an earlier measurement
   m->profile = on ? m->profile | bit : m->profile & ~bit;
 }
 

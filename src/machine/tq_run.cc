@@ -13,6 +13,29 @@ namespace {
 
 bool is_call(const t_rcode* pc) { return pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro; }
 
+// Where code goes on after a statement that has failed at pc: with the next line, or the next turn of the loop that it
+// is the body of. A condition in it counts as not met.
+const t_rcode* after_failure(const t_rcode* pc) {
+  if (pc->word0 == op_for_next || pc->word0 == op_for_next_step) pc += pc->length;
+  for (;;) {
+    int label = 0;
+    switch (pc->word0) {
+      case op_line: case op_for_next: case op_for_next_step: case op_ret_fun: case op_ret_pro: case op_end: return pc;
+      case op_jump:
+        if (int(pc[2].word0) < 0) return pc;
+        label = 2;
+        break;
+      case op_jump_false: case op_jump_zero: label = 3; break;
+      case op_case_test: label = 5; break;
+      case op_jump_eq: case op_jump_ne: case op_jump_ge: case op_jump_gt: case op_jump_le: case op_jump_lt:
+      case op_for_init: label = 6; break;
+      case op_for_init_step: label = 8; break;
+    }
+    const int distance = label ? int(pc[label].word0) : 0;
+    pc += distance > 0 ? distance : pc->length;
+  }
+}
+
 // Writes a text of whole lines.
 void write_lines(c_file_unit* unit, const std::string& text) {
   for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
@@ -143,8 +166,10 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
       unwind(0);
       return stop;
     case s_travel::stop:
-      // The call that has been broken off is not made again.
-      if (top && is_call(top->pc)) top->pc += top->pc->length;
+      // The call that has been broken off is not made again. An expression that needs its value cannot be finished.
+      if (!top || !is_call(top->pc)) break;
+      top->failed = opcode::ms_ops[top->pc->word0].has_trailing && top->pc[top->pc->length - 1].word1 == arch::kind_temporary;
+      top->pc += top->pc->length;
       break;
   }
   return stop;
@@ -157,7 +182,9 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   std::string name;
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
-  report += error.format(name) + "\n";
+  const std::string message = error.format(name);
+  session->keep_error(error.code, report, message);
+  report += message + "\n";
 
   // Code that is replaced while it runs takes all activations with it.
   if (!top) {
@@ -219,7 +246,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
 // Continues the top activation somewhere else: what the broken statement has left behind is dropped.
 void c_machine::s_state::resume(const t_rcode* pc) {
   leave_loops(pc);
-  while (destroys.belongs_to(index())) destroys.pop();
+  drop_destroys(index());
   c_data* const cells = top->temporaries;
   for (size_t i = 0; i < top->exec->temporaries.size(); ++i)
     if (cells[i].is_meta()) cells[i].reset();
@@ -236,27 +263,19 @@ void c_machine::s_state::stay_stopped() {
 
 int c_machine::cont() {
   if (!m->top || m->top->is_command) throw c_error(err_illegal_continue);
-  if (m->top->failed) m->pass_lines(1, false);
-  m->top->failed = false;
+  if (std::exchange(m->top->failed, false)) m->resume(after_failure(m->top->pc));
   m->start = 0;
   return m->drive(0);
 }
 
-// Moves on over n line markers, or in front of the next one, but never past the end of the routine.
-void c_machine::s_state::pass_lines(int n, bool over) {
-  const t_rcode* pc = top->pc;
-  for (; pc->word0 != op_ret_fun && pc->word0 != op_ret_pro && pc->word0 != op_end; pc += pc->length) {
-    if (pc->word0 != op_line || --n > 0) continue;
-    if (over) pc += pc->length;
-    break;
-  }
-  resume(pc);
-}
-
+// Moves on over n line markers, but never past the end of the routine.
 void c_machine::skip(int n) {
   if (n <= 0) throw c_error(err_range);
   if (!m->top || m->top->is_command) throw c_error(err_nothing_to_skip);
-  m->pass_lines(n, true);
+  const t_rcode* pc = m->top->pc;
+  for (; n && pc->word0 != op_ret_fun && pc->word0 != op_ret_pro && pc->word0 != op_end; pc += pc->length)
+    n -= pc->word0 == op_line;
+  m->resume(pc);
   m->top->failed = false;
 }
 

@@ -139,7 +139,7 @@ struct s_travel {
 struct __attribute__((visibility("hidden"))) c_machine::s_state {
   struct s_loop { int frame; c_data* variable; const arch::t_rcode* init; uint8_t access; };  // access: before the loop
   struct s_catch { int frame; const arch::t_rcode* resume; const arch::t_rcode* operand; };
-  struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; };
+  struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; uint32_t current; };  // current: 0 when none
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
   static constexpr int max_frames = 100000;  // and some more for what is typed when it is reached
@@ -286,7 +286,6 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   e_outcome handle_event(const std::string& event, int base, bool nested);
   e_outcome return_typed();
   void resume(const arch::t_rcode* pc);
-  void pass_lines(int n, bool over);
   void test_stack();
   c_exec* scope_of(const s_activation& a);  // where lines typed in a stopped activation run
   void stay_stopped();
@@ -305,7 +304,10 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   const arch::t_rcode* destroy_next(const arch::t_rcode* pc);
   uint32_t new_object(c_data* class_name);
   void destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
-  bool begins_destruction(uint32_t id);
+  bool begin_destruction(uint32_t id);
+  void break_off_destruction(uint32_t id);
+  void drop_destroys(int frame);
+  unsigned class_of(uint32_t id, int position);
   c_prog* method(unsigned class_id, const std::string& name, int kind, bool must);
 
   // ---- profiler (tq_profile.cc) ----

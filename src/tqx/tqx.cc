@@ -79,4 +79,49 @@ value arguments::operator[](int i) const { return value(m_call.arg(i), tq::s_arg
 value arguments::key(int i) const { return value(m_call.key(i), tq::s_arg::key_pos(i)); }
 value arguments::result() const { return value(m_call.result, 0); }
 
+// ---- calls of routines ----
+
+variable::variable() : value(new c_data(c_data::seg_module), 0) {}
+variable::~variable() { delete cell(); }
+
+static tq::c_module* find_routine(const std::string& name, int kind) {
+  tq::c_session* const session = tq::g_session;
+  const auto& table = kind == tq::arch::call_fun ? session->functions : session->procedures;
+  unsigned id = 0;
+  if (!table.has(name, &id)) {
+    session->resolve_name(name, kind, 0, 0, tq::c_session::fatal);
+    table.has(name, &id);
+  }
+  tq::c_prog* const routine = table.values[id];
+  if (routine->cls != tq::c_prog::routine) throw tq::c_error(tq::err_can_not_be_called, name);
+  return static_cast<tq::c_module*>(routine);
+}
+
+static bool run(const std::string& name, int kind, std::initializer_list<value> arguments,
+                std::initializer_list<keyword> keywords, c_data* result) {
+  std::vector<c_data*> cells, key_cells;
+  std::vector<std::string> key_names;
+  for (const value& v : arguments) {
+    if (!v.cell()) throw tq::c_error(tq::err_undefined);
+    cells.push_back(v.cell());
+  }
+  for (const keyword& k : keywords) {
+    if (!k.given.cell()) continue;
+    key_cells.push_back(k.given.cell());
+    key_names.push_back(tq::upper(k.name));
+  }
+  return tq::g_session->machine->call_module(find_routine(tq::upper(name), kind), int(cells.size()), cells.data(),
+                                             int(key_cells.size()), key_cells.data(), result, key_names);
+}
+
+bool call_function(const std::string& name, std::initializer_list<value> arguments, const value& result,
+                   std::initializer_list<keyword> keywords) {
+  return run(name, tq::arch::call_fun, arguments, keywords, result.cell());
+}
+
+bool call_procedure(const std::string& name, std::initializer_list<value> arguments,
+                    std::initializer_list<keyword> keywords) {
+  return run(name, tq::arch::call_pro, arguments, keywords, nullptr);
+}
+
 }  // namespace tqx

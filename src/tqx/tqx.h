@@ -66,6 +66,8 @@ public:
     return static_cast<const T*>(elements(type_of<T>));
   }
 
+  tq::c_data* cell() const { return m_cell; }  // what the system knows it by; null when not given
+
   // Writing, for the result and for arguments that return something.
   void set(int32_t number) const;
   void set(double number) const;
@@ -96,5 +98,25 @@ public:
 private:
   const tq::s_arg& m_call;
 };
+
+// A value of the module's own, to call routines with.
+class variable : public value {
+public:
+  variable();
+  ~variable();
+  variable(const variable&) = delete;
+};
+
+struct keyword {
+  std::string name;
+  value given;
+};
+
+// Run routines that are written in the language. They can change the variables that they get; keywords that have not
+// been given are left out. False when an error has ended the routine, which has been reported.
+bool call_function(const std::string& name, std::initializer_list<value> arguments, const value& result,
+                   std::initializer_list<keyword> keywords = {});
+bool call_procedure(const std::string& name, std::initializer_list<value> arguments,
+                    std::initializer_list<keyword> keywords = {});
 
 }  // namespace tqx

@@ -1,4 +1,4 @@
-// WAIT, seconds: does nothing for this long.
+// WAIT, seconds: does nothing for this long, or until Ctrl-C is typed.
 #include "core/tq_clock.h"
 #include "session/tq_system.h"
 
@@ -10,7 +10,14 @@ void sp_wait(const s_arg& a) {
   double seconds;
   c_data::cvt(v->type, int(v->kind), v->data(), c_data::DOUBLE, 0, &seconds);
   if (seconds < 0) throw c_error(err_positive_required);
-  c_clock::sleep(seconds);
+
+  constexpr double longest_nap = 0.1;
+  const int64_t start = c_clock::ticks();
+  double left = seconds;
+  do {
+    c_clock::sleep(left > longest_nap ? longest_nap : left);
+    left = seconds - double(c_clock::ticks() - start) * c_clock::ms_cvt;
+  } while (left > 0 && !c_signal::sigint);
 }
 
 }  // namespace tq

@@ -14,3 +14,16 @@ TQX_ROUTINE(greet) {
   const tqx::arguments a(call);
   a[1].set("Hello, " + a[0].text());
 }
+
+// Calls a routine of the language for each element; -1 where that fails.
+TQX_ROUTINE(each) {
+  const tqx::arguments a(call);
+  const auto in = a[1].numbers();
+  double* out = a.result().make<double>({int(in.size())});
+  for (size_t i = 0; i < in.size(); ++i) {
+    tqx::variable x, y;
+    x.set(in[i]);
+    out[i] = tqx::call_function(a[0].text(), {x}, y, {{"power", a.key(0)}}) ? y.number() : -1;
+    tqx::call_procedure("leaves", {a[2], x});
+  }
+}
