@@ -307,8 +307,8 @@ std::string c_machine::s_state::traceback(const std::string& prefix, bool is_rep
     text += start + name;
     if (!is_main_level || (is_report && !exec->file_name.empty())) {
       const std::string line = std::to_string(frames[i].line);
-      text += std::string(width + 3 - name.size(), ' ') + std::string(line.size() < 8 ? 8 - line.size() : 0, ' ') + line +
-              "  " + exec->file_name;
+      text += std::string(width + 3 - name.size(), ' ') + std::string(line.size() < 8 ? 8 - line.size() : 0, ' ');
+      text += line + "  " + exec->file_name;
     }
     text += "\n";
     start = "% " + std::string(prefix.size(), ' ');
