@@ -41,10 +41,17 @@ void c_session::print_error(const std::string& message) {
   err->write_nl(text);
 }
 
-// Reads the current input to its end.
+// Reads the current input to its end. Ctrl-C ends batch files before their next line, which would run in the scope of
+// the routine that has been stopped.
 void c_session::read_lines() {
   try {
-    while (compiler->input()->read_line(1, std::string())) run_line(compiler->input()->line);
+    for (;;) {
+      c_input* const in = compiler->input();
+      const bool is_typed = in->kind == c_input::command;
+      if ((c_signal::end_batch && !is_typed) || !in->read_line(1, std::string())) return;
+      if (is_typed) c_signal::end_batch = 0;
+      run_line(in->line);
+    }
   } catch (const c_error& error) {
     print_error(error.print());
   }
@@ -148,7 +155,8 @@ void c_session::run_command(const std::string& line) {
       return;
     case cmd_skip: {
       int n = 1;
-      if (!words.empty()) c_cvt_util::str_to_num_throw(words[0].c_str(), n);
+      if (!words.empty() && c_cvt_util::str_to_num(words[0].c_str(), n, 10) != err_last)
+        throw c_error(err_invalid_conversion, words[0]);
       return machine->skip(n);
     }
     case cmd_reset_session:
