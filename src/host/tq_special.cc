@@ -1,6 +1,8 @@
 // Special functions and distributions: the real ones through Boost.Math under one policy, the complex gamma function
 // and the scaled error function, which it lacks, by their series.
 #include "host/tq_special.h"
+// The library would end the program where an assertion of its own fails.
+#define BOOST_DISABLE_ASSERTS
 // The library's inverse beta functions confuse the compiler's search for unset variables.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <math.h>
@@ -12,7 +14,9 @@
 #include <boost/math/special_functions/beta.hpp>
 #include <boost/math/special_functions/gamma.hpp>
 #include <boost/math/special_functions/zeta.hpp>
+#include <algorithm>
 #include <cmath>
+#include <exception>
 #include <iterator>
 #include <limits>
 
@@ -31,6 +35,17 @@ static constexpr t_policy policy;
 
 static constexpr double pi = 3.14159265358979323846;
 static constexpr double infinity = std::numeric_limits<double>::infinity();
+static constexpr double no_number = std::numeric_limits<double>::quiet_NaN();
+
+// The value of f, or NaN: in a few corners the library throws in spite of its policy.
+template <class F>
+static double quietly(F&& f) {
+  try {
+    return f();
+  } catch (const std::exception&) {
+    return no_number;
+  }
+}
 
 // The product overflows or vanishes for large x, where the asymptotic series takes over.
 double erfcx(double x) {
@@ -104,21 +119,46 @@ std::complex<double> beta(std::complex<double> a, std::complex<double> b) {
   return std::exp(lngamma(a) + lngamma(b) - lngamma(a + b));
 }
 
-double igamma(double a, double x) { return bm::gamma_p(a, x, policy); }
+// Of a large a, where the library becomes slow and loses digits, the function is that of the normal distribution and a
+// term for its skewness.
+static double igamma_of_large(double a, double x) {
+  const double d = (x - a) / a;
+  if (std::abs(d) > 0.01) return d > 0;
+  double sum = 0;  // (d - log(1 + d)) / d^2
+  for (int k = 9; k >= 2; --k) sum = 1. / k - d * sum;
+  const double y = d * std::sqrt(2 * sum);
+  const double skewness = ((y / 864 - 2 / 135.) * y + 1 / 12.) * y - 1 / 3.;
+  return 0.5 * std::erfc(-y * std::sqrt(a / 2)) - skewness * std::exp(-a * y * y / 2) / std::sqrt(2 * pi * a);
+}
+static constexpr double large_a = 1e8;
+
+double igamma(double a, double x) { return a > large_a ? igamma_of_large(a, x) : bm::gamma_p(a, x, policy); }
 double ibeta(double a, double b, double x) { return bm::ibeta(a, b, x, policy); }
 
 // ---- Bessel functions ----
 
-// Where the library gives up, because the value is infinite or it computes with infinities, this is the limit.
-static double or_limit(double value, double x, double order, double limit) {
-  return std::isnan(value) && !std::isnan(x + order) ? limit : value;
+// The library takes a time that grows with the order, up to seconds, and loops for infinities and NaN. A large order
+// far above x has reached its limit; near x and below it nothing is computed.
+template <class F>
+static double bessel(F&& f, double x, double order, double at_infinity, double at_large_order) {
+  static constexpr double largest_order = 1e6;
+  if (std::isnan(x + order)) return no_number;
+  if (order > largest_order) return x < order / 2 ? at_large_order : no_number;
+  return std::isinf(x) ? at_infinity : quietly(f);
 }
 
-double bessel_i(double x, double order) { return or_limit(bm::cyl_bessel_i(order, x, policy), x, order, infinity); }
-double bessel_k(double x, double order) { return or_limit(bm::cyl_bessel_k(order, x, policy), x, order, infinity); }
-double bessel_j(double x, double order) { return or_limit(bm::cyl_bessel_j(order, x, policy), x, order, 0); }
+double bessel_i(double x, double order) {
+  return bessel([=] { return bm::cyl_bessel_i(order, x, policy); }, x, order, infinity, 0);
+}
+double bessel_j(double x, double order) {
+  return bessel([=] { return bm::cyl_bessel_j(order, x, policy); }, x, order, 0, 0);
+}
+// These two grow without limit towards 0, where the library gives NaN.
+double bessel_k(double x, double order) {
+  return x == 0 ? infinity : bessel([=] { return bm::cyl_bessel_k(order, x, policy); }, x, order, 0, infinity);
+}
 double bessel_y(double x, double order) {
-  return or_limit(bm::cyl_neumann(order, x, policy), x, order, std::isinf(x) ? 0 : -infinity);
+  return x == 0 ? -infinity : bessel([=] { return bm::cyl_neumann(order, x, policy); }, x, order, 0, -infinity);
 }
 
 // ---- distributions ----
@@ -128,14 +168,14 @@ double bessel_y(double x, double order) {
 template <class D>
 static double probability(const D& distribution, double x) {
   if (std::isinf(x)) return x > 0;
-  return bm::cdf(distribution, x);
+  return quietly([&] { return bm::cdf(distribution, x); });
 }
 
 template <class D>
 static double cutoff(const D& distribution, double p, double lowest) {
   if (p == 0) return infinity;
   if (p == 1) return lowest;
-  return bm::quantile(bm::complement(distribution, p)) + 0.0;  // no negative zero
+  return quietly([&] { return bm::quantile(bm::complement(distribution, p)); }) + 0.0;  // no negative zero
 }
 
 double normal_cdf(double x) { return 0.5 * std::erfc(-x / std::sqrt(2.)); }
@@ -146,14 +186,20 @@ double t_cutoff(double p, double df) {
   return cutoff(bm::students_t_distribution<double, t_policy>(df), p, -infinity);
 }
 
-double chisqr_cdf(double x, double df) { return probability(bm::chi_squared_distribution<double, t_policy>(df), x); }
-double chisqr_cutoff(double p, double df) { return cutoff(bm::chi_squared_distribution<double, t_policy>(df), p, 0); }
+double chisqr_cdf(double x, double df) { return std::isinf(x) ? 1 : igamma(df / 2, x / 2); }
+double chisqr_cutoff(double p, double df) {
+  if (df <= 2 * large_a || p == 0 || p == 1)
+    return cutoff(bm::chi_squared_distribution<double, t_policy>(df), p, 0);
+  const double z = normal_cutoff(p), deviation = std::sqrt(2 * df);
+  return df + deviation * z + 2 / 3. * (z * z - 1) + z * (z * z - 7) / (9 * deviation);
+}
 
-double f_cdf(double x, double dfn, double dfd) {
-  return probability(bm::fisher_f_distribution<double, t_policy>(dfn, dfd), x);
+// More degrees of freedom than these change no digit, but the library can search for ever.
+static auto f_distribution(double dfn, double dfd) {
+  static constexpr double most = 1e15;
+  return bm::fisher_f_distribution<double, t_policy>(std::min(dfn, most), std::min(dfd, most));
 }
-double f_cutoff(double p, double dfn, double dfd) {
-  return cutoff(bm::fisher_f_distribution<double, t_policy>(dfn, dfd), p, 0);
-}
+double f_cdf(double x, double dfn, double dfd) { return probability(f_distribution(dfn, dfd), x); }
+double f_cutoff(double p, double dfn, double dfd) { return cutoff(f_distribution(dfn, dfd), p, 0); }
 
 }  // namespace tq::special
