@@ -15,7 +15,7 @@ struct c_compiler::s_state {
 
   template <class F> int run(bool is_search, F&& parse);
   void show_place(const c_parser& parser);
-  void report(const std::string& message);
+  void report(const c_error& error);
 };
 
 c_compiler::c_compiler(c_session* session) : m(new s_state(session)) {}
@@ -40,9 +40,11 @@ void c_compiler::s_state::show_place(const c_parser& parser) {
   session->err->write_nl(parser.marks());
 }
 
-void c_compiler::s_state::report(const std::string& message) {
+void c_compiler::s_state::report(const c_error& error) {
   const c_input* input = inputs.top();
-  std::string text = "% Error: " + message;
+  std::string text = "% Error: ";
+  session->keep_error(error.code, text, error.print());
+  text += c_error::ms_last;
   const c_exec* target = parser->target();
   if (target && target->kind == c_exec::kind_routine) text += " in " + target->name;
   if (input->line_number) text += " at " + input->name + ":" + std::to_string(input->line_number);
@@ -61,6 +63,7 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
     ~s_scope() {
       m.parser = outer;
       while (m.inputs.depth() > depth) m.inputs.pop();
+      m.inputs.top()->continued = m.inputs.top()->verbatim = 0;  // an error may have left the middle of a statement
     }
   };
   c_parser parser(session, inputs);
@@ -70,11 +73,11 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
   } catch (const s_syntax_error& e) {
     show_place(parser);
     // Who looks for a routine says that there is none.
-    if (!is_search) report(c_error(err_syntax, e.text).print());
+    if (!is_search) report(c_error(err_syntax, e.text));
   } catch (const c_error& e) {
-    report(e.print());
+    report(e);
   } catch (const std::bad_alloc&) {
-    report(c_error(err_operation_failed, "out of memory").print());
+    report(c_error(err_operation_failed, "out of memory"));
   }
   if (c_exec* target = parser.target(); target && target->kind == c_exec::kind_routine) target->reset();
   return 1;

@@ -129,8 +129,11 @@ static bool is_pure(unsigned op) {
 bool c_generator::detach(const s_operand& target, std::vector<t_pcode>* access) {
   if (target.form != s_operand::access) return false;
   const size_t n = length(target.at);
-  for (size_t at = target.at + n; at < m_code.size(); at += length(at))
-    if (!is_pure(m_code[at].word0)) return false;
+  for (size_t at = target.at + n, end; at < m_code.size(); at = end) {
+    end = at + length(at);
+    const unsigned op = m_code[at].word0;
+    if (!is_pure(op) || (opcode::ms_ops[op].writes_result && !is_temp(m_code[end - 1]))) return false;
+  }
   const auto first = m_code.begin() + target.at;
   access->assign(first, first + n);
   m_code.erase(first, first + n);

@@ -276,7 +276,7 @@ void c_generator::finish(const c_input* input) {
   register_source(input);
   ++m_exec->compile_count;
   m_session->machine->recode(m_exec);
-  if (m_exec->cls == c_prog::routine && m_session->get_sysvar("QUIET")->is_zero())
+  if (m_exec->cls == c_prog::routine && !m_session->get_sysvar("QUIET")->key_set())
     m_session->err->write_nl("% Compiled routine: " + m_exec->name);
 }
 

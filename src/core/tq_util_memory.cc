@@ -70,9 +70,25 @@ public:
       m_kept_size -= found.size;
       return found;
     }
+    if (!backed(size)) return {};
     if (char* start = map(size)) return {start, size};
     drop(0);
     return {map(size), size};
+  }
+
+  // Whether the machine has memory for a new block; what is kept is given up for it. The system would promise the pages
+  // nevertheless, and end the process later. Small blocks are asked about once they add up, and get what is left when
+  // large ones are refused.
+  bool backed(size_t size) {
+    m_unasked = std::min(m_unasked + size, step);
+    if (m_unasked < step) return true;
+    const size_t need = size + (size < mapped_size ? step / 4 : step);
+    if (!available(need)) {
+      drop(0);
+      if (!available(need)) return false;
+    }
+    m_unasked = 0;
+    return true;
   }
 
   void give(s_range r) {
@@ -82,7 +98,7 @@ public:
   }
 
 private:
-  static constexpr size_t page = 4096, huge_page = size_t(2) << 20;
+  static constexpr size_t page = 4096, huge_page = size_t(2) << 20, step = size_t(64) << 20;
 
   void drop(size_t limit) {
     while (m_kept_size > limit) {
@@ -92,7 +108,6 @@ private:
     }
   }
 
-  // Whether the machine can back so much. The system would promise the pages nevertheless, and end the process later.
   static bool available(size_t size) {
     std::ifstream info("/proc/meminfo");
     size_t kilobytes = 0, value;
@@ -102,7 +117,6 @@ private:
   }
 
   static char* map(size_t size) {
-    if (size > SIZE_MAX / 4 || (size >= size_t(256) << 20 && !available(size))) return nullptr;
     void* p = mmap(nullptr, size + huge_page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (p == MAP_FAILED) return nullptr;
     char* start = static_cast<char*>(p);
@@ -115,6 +129,7 @@ private:
 
   std::vector<s_range> m_kept;  // oldest first
   size_t m_kept_size = 0;
+  size_t m_unasked = 0;  // bytes taken since the machine was last asked
   const size_t m_limit = size_t(sysconf(_SC_PHYS_PAGES)) * page / 16;
 };
 
@@ -126,7 +141,7 @@ c_pages& pages() {
 // Takes a block from the system. Its place and its capacity are in the header.
 s_header* take_system_block(size_t size) {
   if (size < mapped_size) {
-    char* start = static_cast<char*>(malloc(size + overhead));
+    char* start = pages().backed(size) ? static_cast<char*>(malloc(size + overhead)) : nullptr;
     if (!start) c_util::no_memory();
     auto offset = uint32_t(-reinterpret_cast<uintptr_t>(start) % align);
     auto* h = reinterpret_cast<s_header*>(start + offset);
@@ -135,7 +150,7 @@ s_header* take_system_block(size_t size) {
     h->offset = offset;
     return h;
   }
-  c_pages::s_range r = size < SIZE_MAX / 2 ? pages().take(size + overhead) : c_pages::s_range{};
+  c_pages::s_range r = size < SIZE_MAX / 4 ? pages().take(size + overhead) : c_pages::s_range{};
   if (!r.start) c_util::no_memory();
   auto* h = reinterpret_cast<s_header*>(r.start);
   h->capacity = r.size - overhead;

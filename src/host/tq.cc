@@ -5,10 +5,32 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
 
 namespace fs = std::filesystem;
 
 using entry = int (*)(int argc, char** argv, char** envp);
+
+// Whether the system has a thread for each processor. BLAS starts so many when it is loaded, and ends the process when
+// one is refused.
+static bool can_start_threads() {
+  bool all = true;
+  std::mutex gate;  // they live at the same time
+  gate.lock();
+  std::vector<std::thread> threads;
+  try {
+    for (unsigned n = std::thread::hardware_concurrency(); n > 0; --n)
+      threads.emplace_back([&gate] { const std::lock_guard pass(gate); });
+  } catch (const std::system_error&) {
+    all = false;
+  }
+  gate.unlock();
+  for (std::thread& t : threads) t.join();
+  return all;
+}
 
 int main(int argc, char** argv) {
   std::error_code failed;
@@ -18,6 +40,7 @@ int main(int argc, char** argv) {
 
   // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors back.
   setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
+  if (!can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
 
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";

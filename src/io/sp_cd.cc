@@ -5,13 +5,12 @@ namespace tq {
 
 TQ_KEYWORDS(sp_cd, "current");
 
+// A directory that has been removed can be left: it is only asked for where the caller wants to know.
 void sp_cd(const s_arg& a) {
-  const std::string* target = a.count ? &text_arg(a.args[0], s_arg::pos(0)) : nullptr;
-  const std::string before = c_osdep::getcwd();
-  if (target) change_directory(*target);
-  c_data current;
-  current.set_sg(before);
-  s_arg::put(a.key(0), std::move(current));
+  c_data before;
+  if (a.key(0)) before.set_sg(c_osdep::getcwd());
+  if (a.count) change_directory(text_arg(a.args[0], s_arg::pos(0)));
+  s_arg::put(a.key(0), std::move(before));
 }
 
 void sp_pushd(const s_arg& a) {

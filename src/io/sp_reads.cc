@@ -13,6 +13,7 @@ void sp_reads(const s_arg& a) {
   const auto* lines = source->elems<std::string>();
   std::string text = lines[0];
   for (int i = 1; i < source->nelem(); ++i) text += "\n" + lines[i];
+  if (source->nelem() > 1) text += "\n";  // the last line may be empty
   c_file_unit unit;
   unit.open(&text, c_file_unit::string_read);
   c_read_targets targets(a, 1);

@@ -1,13 +1,13 @@
 // The command line. A terminal gets an editor with history; anything else that is connected to the standard input is
 // read line by line, without a prompt.
 #include <histedit.h>
-#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <clocale>
 #include <cwchar>
+#include <utility>
 
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
@@ -24,7 +24,6 @@ struct c_input_command::s_editor {
   HistEvent event;
   std::string prompt;
   std::string history_file;
-  bool serves_program = false;  // a READ waits for the line
 
   s_editor();
   ~s_editor();
@@ -35,6 +34,8 @@ struct c_input_command::s_editor {
   bool read_line(std::string& line);
   static const char* get_prompt(EditLine* editor);
   static int get_char(EditLine* editor, wchar_t* c);
+  static void take_terminal(EditLine* editor);
+  static int leave_line(EditLine* editor);
 };
 
 const char* c_input_command::s_editor::get_prompt(EditLine* editor) {
@@ -43,21 +44,31 @@ const char* c_input_command::s_editor::get_prompt(EditLine* editor) {
   return self->prompt.c_str();
 }
 
-// Waits for a key. Ctrl-C ends the wait for data, not the one for a statement.
-static bool wait_for_key(bool serves_program) {
-  pollfd terminal = {STDIN_FILENO, POLLIN, 0};
-  while (poll(&terminal, 1, -1) < 0)
-    if (errno != EINTR || (serves_program && c_signal::sigint)) return false;
-  return true;
+// Writes the prompt and the typed text over themselves.
+static void show_again(EditLine* editor) {
+  fputc('\r', stdout);
+  el_set(editor, EL_REFRESH);
 }
 
-// The next character typed. The editor's own reading would go on after Ctrl-C.
+// What has been typed stays on the screen; the next prompt stands below it.
+int c_input_command::s_editor::leave_line(EditLine* editor) {
+  const LineInfo* typed = el_line(editor);
+  el_cursor(editor, int(typed->lastchar - typed->cursor));
+  show_again(editor);
+  fputs("^C\n", stdout);
+  fflush(stdout);
+  return -1;
+}
+
+// The next character typed. The editor's own reading would go on after Ctrl-C, which ends the line here.
 int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
-  const s_editor* self = nullptr;
-  el_get(editor, EL_CLIENTDATA, &self);
   mbstate_t state = {};
   for (;;) {
-    if (!wait_for_key(self->serves_program)) return -1;
+    if (!c_signal::wait_for_input(STDIN_FILENO)) {
+      if (c_signal::sigint) return leave_line(editor);
+      take_terminal(editor);
+      continue;
+    }
     char byte;
     const ssize_t n = ::read(STDIN_FILENO, &byte, 1);
     if (n < 0 && errno == EINTR) continue;
@@ -68,8 +79,19 @@ int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
   }
 }
 
+// After the shell had the terminal its mode is another one, and after a change of its size the line breaks elsewhere.
+void c_input_command::s_editor::take_terminal(EditLine* editor) {
+  if (!std::exchange(c_signal::terminal, 0)) return;
+  el_resize(editor);
+  el_set(editor, EL_PREP_TERM, 0);
+  el_set(editor, EL_PREP_TERM, 1);
+  show_again(editor);
+}
+
 c_input_command::s_editor::s_editor() {
-  setlocale(LC_CTYPE, "");  // the editor asks it for the width of characters
+  // The editor asks the locale for the characters. Without one it would pass over all that are not ASCII.
+  setlocale(LC_CTYPE, "");
+  if (MB_CUR_MAX == 1) setlocale(LC_CTYPE, "C.UTF-8");
   editor = el_init("TQ", stdin, stdout, stderr);
   if (!editor) throw c_error(err_never_happens, "EditLine editline");
   history = history_init();
@@ -86,6 +108,7 @@ c_input_command::s_editor::s_editor() {
     ::history(history, &event, H_LOAD, history_file.c_str());
   }
   el_source(editor, nullptr);
+  c_signal::handle_terminal();
 }
 
 c_input_command::s_editor::~s_editor() {
@@ -95,6 +118,8 @@ c_input_command::s_editor::~s_editor() {
 }
 
 bool c_input_command::s_editor::read_line(std::string& line) {
+  c_signal::terminal = 0;
+  el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
   int n;
   const char* text = el_gets(editor, &n);
   if (!text || n <= 0) return false;
@@ -124,22 +149,17 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : g_session->get_sysvar_string("PROMPT");
-      m->serves_program = mode == 2;
       token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
     } else {
       token_start = token_end = 0;
     }
     const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
-    // Ctrl-C drops what was typed, or ends the program that asked for it.
-    if (!found && c_signal::sigint) {
-      c_signal::sigint = 0;
-      line.clear();
-      if (mode == 2) throw c_error(err_control_c);
-      continue;
-    }
     if (!found) {
       line.clear();
-      return 0;
+      if (!c_signal::sigint) return 0;
+      // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
+      c_signal::sigint = 0;
+      if (mode == 2 || takes_all) throw c_error(err_control_c);
     }
     line_complete = 0;
   } while (!takes_all && empty());
@@ -157,8 +177,10 @@ int c_input_command::get_kbrd(int) {
   single.c_lflag &= ~(ICANON | ECHO);
   single.c_cc[VMIN] = 1;
   single.c_cc[VTIME] = 0;
-  tcsetattr(STDIN_FILENO, TCSANOW, &single);
-  const bool found = wait_for_key(true) && ::read(STDIN_FILENO, &key, 1) == 1;
+  bool is_ready;
+  do tcsetattr(STDIN_FILENO, TCSANOW, &single);  // again after the shell had the terminal
+  while (!(is_ready = c_signal::wait_for_input(STDIN_FILENO)) && !c_signal::sigint);
+  const bool found = is_ready && ::read(STDIN_FILENO, &key, 1) == 1;
   tcsetattr(STDIN_FILENO, TCSANOW, &before);
   return found ? key : -1;
 }

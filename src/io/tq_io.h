@@ -79,6 +79,7 @@ public:
   std::string prompt;
 
   static c_file_unit* ms_journal;  // gets a copy of what the console shows, as comments
+  static void set_journal(c_file_unit* unit);
   static void journal_line(const std::string& line);  // a typed line, if there is a journal
 
 private:

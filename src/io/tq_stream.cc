@@ -2,7 +2,6 @@
 #include "io/tq_stream.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
@@ -18,14 +17,6 @@ namespace tq {
 namespace {
 
 constexpr size_t buffer_size = 65536;
-
-// Waits until a pipe or terminal has something to read. Ctrl-C ends the wait.
-bool wait_for_input(int fd) {
-  pollfd channel = {fd, POLLIN, 0};
-  while (poll(&channel, 1, -1) < 0)
-    if (errno != EINTR || c_signal::sigint) return false;
-  return true;
-}
 
 class c_file_stream : public c_stream {
 public:
@@ -50,7 +41,9 @@ public:
 
 protected:
   int64_t get(char* data, size_t n, int64_t place) override {
-    if (!m_seekable && !wait_for_input(m_fd)) return -1;
+    // Ctrl-C ends the wait for a pipe or terminal.
+    while (!m_seekable && !c_signal::wait_for_input(m_fd))
+      if (c_signal::sigint) return -1;
     ssize_t got;
     do got = m_seekable ? pread(m_fd, data, n, place) : ::read(m_fd, data, n);
     while (got < 0 && errno == EINTR);

@@ -16,16 +16,20 @@ namespace {
 
 constexpr unsigned default_width = 80;
 
-// Console output of a session that is being journaled stops with the journal's unit.
-void end_journal() {
-  c_file_unit::ms_journal = nullptr;
-  if (!g_session) return;
-  if (c_data* unit = g_session->get_sysvar("JOURNAL")) unit->value.i4 = 0;
-}
-
 }  // namespace
 
 // ---- opening and closing ----
+
+// !JOURNAL tells the unit's number, whatever a program has made of the variable.
+void c_file_unit::set_journal(c_file_unit* unit) {
+  ms_journal = unit;
+  if (!g_session) return;
+  c_data* const variable = g_session->get_sysvar("JOURNAL");
+  const uint8_t access = variable->access;
+  variable->access = 0;
+  variable->set_i4(unit ? unit->number : 0);
+  variable->access = access;
+}
 
 c_file_unit::c_file_unit() : m(new s_stream) {}
 
@@ -106,7 +110,7 @@ void c_file_unit::open(const std::string* text, e_mode kind) {
 void c_file_unit::close() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   if (number < 1 || m->kind <= std_out) throw c_error(err_invalid_operation, 0, number);
-  if (this == ms_journal) end_journal();
+  if (this == ms_journal) set_journal(nullptr);
   const bool done = m->io->close() && !m->lost;
   m->io = nullptr;
   reset();
@@ -263,6 +267,7 @@ void c_file_unit::echo(const char* text, size_t n) {
 void c_file_unit::journal_line(const std::string& line) {
   if (!ms_journal) return;
   try {
+    if (ms_journal->column) ms_journal->write();  // output without a line end would make a comment of it
     ms_journal->write_nl(line);
   } catch (const c_error&) {
     ms_journal->m->lost = true;

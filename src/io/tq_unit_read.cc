@@ -23,61 +23,46 @@ const char* word_end(const char* text) {
   throw c_error(err_invalid_conversion, std::string(text, end));
 }
 
-// A real number whose exponent may stand behind a "D". Returns its end, which is `text` when there is none.
-const char* parse_real(const char* text, bool with_d, double& v) {
-  char* end;
-  v = strtod(text, &end);
-  if (!with_d || end == text || (*end != 'd' && *end != 'D')) return end;
-  std::string number(text, word_end(text));
-  number[end - text] = 'E';
-  v = strtod(number.c_str(), &end);
-  return text + (end - number.c_str());
+// Reads a number and returns its end, which is `text` when there is none.
+template <class T>
+const char* parse(const char* text, T& v) {
+  if constexpr (std::is_floating_point_v<T>) {
+    int used = 0;
+    c_cvt_util::str_to_num(text, v, &used);
+    return text + used;
+  } else {
+    char* end;
+    if constexpr (std::is_same_v<T, int64_t>) v = strtoll(text, &end, 10);
+    else if constexpr (std::is_same_v<T, uint64_t>) v = strtoull(text, &end, 10);
+    else if constexpr (std::is_signed_v<T>) v = T(c_cvt_util::read_i4(text, &end, 10));
+    else v = T(c_cvt_util::read_u4(text, &end, 10));
+    return end;
+  }
 }
 
 // (real, imaginary), where the comma may be missing, or a real number alone.
-const char* parse_complex(const char* text, bool with_d, double& re, double& im) {
+template <class T>
+const char* parse(const char* text, std::complex<T>& v) {
   const char* at = text;
   const auto skip = [&](char c) {
     while (is_blank(*at)) ++at;
     return *at == c ? ++at, true : false;
   };
-  const auto part = [&](double& v) {
-    const char* end = parse_real(at, with_d, v);
+  const auto part = [&] {
+    T number;
+    const char* end = parse(at, number);
     if (end == at) refuse(text);
     at = end;
+    return number;
   };
-  im = 0;
   const bool is_pair = skip('(');
-  part(re);
+  const T re = part();
+  v = re;
   if (!is_pair) return at;
   skip(',');
-  part(im);
+  v = {re, part()};
   if (!skip(')')) refuse(text);
   return at;
-}
-
-const char* parse(const char* text, double& v) { return parse_real(text, true, v); }
-const char* parse(const char* text, float& v) {
-  double wide;
-  const char* end = parse_real(text, false, wide);
-  v = float(wide);
-  return end;
-}
-template <class T>
-const char* parse(const char* text, std::complex<T>& v) {
-  double re, im;
-  const char* end = parse_complex(text, sizeof(T) == 8, re, im);
-  v = {T(re), T(im)};
-  return end;
-}
-template <class I>
-const char* parse(const char* text, I& v) {
-  char* end;
-  if constexpr (std::is_same_v<I, int64_t>) v = strtoll(text, &end, 10);
-  else if constexpr (std::is_same_v<I, uint64_t>) v = strtoull(text, &end, 10);
-  else if constexpr (std::is_signed_v<I>) v = I(c_cvt_util::read_i4(text, &end, 10));
-  else v = I(c_cvt_util::read_u4(text, &end, 10));
-  return end;
 }
 
 }  // namespace
@@ -134,12 +119,12 @@ void c_file_unit::read_field(T& v, c_format* format) {
   char* text;
   const int left = get_read_pos(&text, non_blank);
   if (item->width > left) throw c_error(err_read_error, 0, number);
-  // Without a width a text takes the rest of the line, a number its word.
+  // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
   int n = item->width > 0 ? item->width : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int>(n, word_end(text) - text);
   int used = 0;
   str_to_num(std::string(text, n), &v, item, &used);
-  adv_read_pos(used ? used : n);
+  adv_read_pos(used ? used : left);
 }
 
 void c_file_unit::read(int n, c_data** values, c_format* format) {

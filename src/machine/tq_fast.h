@@ -141,20 +141,31 @@ inline void copy_element(void* to, const void* from, unsigned size) {
   }
 }
 
-// The index that a scalar gives for an array of plain elements, or -1: out of range, or another case.
-inline int32_t fast_index(const c_data* array, const c_data* index) {
-  constexpr uint8_t owned = c_data::ARRAY | c_data::ALLOC;
-  if (array->flags != owned || array->type > c_data::DCOMPLEX) return -1;
-  int32_t i;
-  if (form(index) == scalar_of(c_data::LONG)) i = index->value.i4;
-  else if (form(index) == scalar_of(c_data::INT)) i = index->value.i2;
-  else return -1;
-  return uint32_t(i) < uint32_t(array->desc->nelem) ? i : -1;
+// The value of an index of a common kind, or -1.
+inline int32_t index_value(const c_data* index) {
+  if (form(index) == scalar_of(c_data::LONG)) return index->value.i4;
+  return form(index) == scalar_of(c_data::INT) ? index->value.i2 : -1;
 }
 
-// result = array[index]
-inline bool fast_read(const c_data* array, const c_data* index, c_data* result) {
-  const int32_t i = fast_index(array, index);
+inline bool has_plain_elements(const c_data* array) {
+  return array->flags == (c_data::ARRAY | c_data::ALLOC) && array->type <= c_data::DCOMPLEX;
+}
+
+// The place that one or two scalar subscripts name in an array of plain elements, or -1: out of range, or another case.
+inline int32_t fast_place(const c_data* array, const c_data* index) {
+  if (!has_plain_elements(array)) return -1;
+  const int32_t i = index_value(index);
+  return uint32_t(i) < uint32_t(array->desc->nelem) ? i : -1;
+}
+inline int32_t fast_place(const c_data* array, const c_data* column, const c_data* row) {
+  if (!has_plain_elements(array) || array->desc->ndim != 2) return -1;
+  const c_array_desc& d = *array->desc;
+  const int32_t i = index_value(column), j = index_value(row);
+  return uint32_t(i) < uint32_t(d.extent(0)) && uint32_t(j) < uint32_t(d.extent(1)) ? i + j * d.extent(0) : -1;
+}
+
+// result = the element at this place
+inline bool fast_read(const c_data* array, int32_t i, c_data* result) {
   if (i < 0 || !is_free(result)) return false;
   const unsigned size = element_size(array);
   copy_element(&result->value, static_cast<const char*>(array->value.mem.ptr) + size_t(i) * size, size);
@@ -162,9 +173,8 @@ inline bool fast_read(const c_data* array, const c_data* index, c_data* result) 
   return true;
 }
 
-// array[index] = value
-inline bool fast_write(c_data* array, const c_data* index, const c_data* value) {
-  const int32_t i = fast_index(array, index);
+// the element at this place = value
+inline bool fast_write(c_data* array, int32_t i, const c_data* value) {
   if (i < 0 || array->access || form(value) != scalar_of(array->type)) return false;
   const unsigned size = element_size(array);
   copy_element(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);

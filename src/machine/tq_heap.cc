@@ -147,6 +147,7 @@ bool c_machine::s_state::begin_destruction(uint32_t id) {
   if (!id || id >= session->heap_ids.size()) return false;
   uint32_t& entry = session->heap_ids[id];
   if (!entry || entry & being_destroyed) return false;
+  machine->obj_addr(id, 1)->check_st();
   entry |= being_destroyed;
   return true;
 }

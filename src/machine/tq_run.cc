@@ -102,6 +102,7 @@ int c_machine::s_state::drive(int base) {
     base = 0;
     c_signal::clear_math(243);
     c_signal::sigint = 0;
+    absent_methods.clear();
   }
   int ok = 1;
   for (;;) {
@@ -183,7 +184,9 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   std::string name;
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
-  report += error.format(name) + "\n";
+  const std::string message = error.format(name);
+  session->keep_error(error.code, report, message);
+  report += message + "\n";
 
   // Code that is replaced while it runs takes all activations with it.
   if (!top) {

@@ -1,5 +1,8 @@
 // Signals of the process: Ctrl-C becomes a flag that the machine polls, and the flags of arithmetic errors.
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cfenv>
@@ -9,12 +12,18 @@
 namespace tq {
 
 volatile std::sig_atomic_t c_signal::sigint = 0;
+volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
+
+// Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun.
+static int raised = -1;
 
 // Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
 extern "C" void tq_sigaction(int signal) {
   const int saved = errno;
   if (signal == SIGINT) c_signal::sigint = 1;
+  if (signal == SIGCONT || signal == SIGWINCH) c_signal::terminal = 1;
+  if (signal != SIGCHLD) eventfd_write(raised, 1);
   if (signal == SIGCHLD)
     while (waitpid(-1, nullptr, WNOHANG) > 0) {}
   errno = saved;
@@ -29,9 +38,24 @@ c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
   return old.sa_handler;
 }
 
-void c_signal::setup() { set_sigfun(SIGINT, tq_sigaction); }
+void c_signal::setup() {
+  if (raised < 0) raised = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  set_sigfun(SIGINT, tq_sigaction);
+}
 
 void c_signal::handle_child() { set_sigfun(SIGCHLD, tq_sigaction); }
+
+void c_signal::handle_terminal() {
+  set_sigfun(SIGCONT, tq_sigaction);
+  set_sigfun(SIGWINCH, tq_sigaction);
+}
+
+bool c_signal::wait_for_input(int fd) {
+  pollfd channels[] = {{fd, POLLIN, 0}, {raised, POLLIN, 0}};
+  while (poll(channels, 2, -1) < 0 && errno == EINTR) {}
+  eventfd_t count;
+  return !channels[1].revents || eventfd_read(raised, &count) != 0;
+}
 
 void c_signal::clear_math(int mask) {
   if (mask & 1) intdiv = 0;

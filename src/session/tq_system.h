@@ -87,9 +87,13 @@ extern const int sc_data_count;
 class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
+  static volatile std::sig_atomic_t terminal;  // it was given back to the process, or has another size
   static std::atomic<int> intdiv;  // an integer was divided by zero
   static void setup();              // Ctrl-C sets sigint
   static void handle_child();       // ended children leave no zombies
+  static void handle_terminal();
+  // Waits until the channel can be read. False when one of the flags above was raised, also just before the wait.
+  static bool wait_for_input(int fd);
   static void clear_math(int mask);
 
   using t_handler = void (*)(int);
@@ -179,6 +183,8 @@ public:
   c_data* get_sysvar(const std::string& name);
   void* get_sysvar_field(const std::string& name, const std::string& field);  // its storage; tests the structure
   std::string get_sysvar_string(const std::string& name);  // the text of a STRING scalar, else its value as text
+  // Leaves an error for the program to read. The prefix is what is printed before the message.
+  void keep_error(e_errno code, const std::string& prefix, const std::string& message);
 
   // common blocks and units
   c_common* get_common(const std::string& name);  // created when new

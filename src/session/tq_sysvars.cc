@@ -51,6 +51,18 @@ std::string c_session::get_sysvar_string(const std::string& name) {
   return text.is_scalar() ? *text.value.sg : std::string();
 }
 
+void c_session::keep_error(e_errno code, const std::string& prefix, const std::string& message) {
+  const auto field = [&](const char* name) { return get_sysvar_field("ERROR_STATE", name); };
+  try {
+    get_sysvar("ERR_STRING")->set_sg(message);
+    *static_cast<int32_t*>(field("CODE")) = code;
+    *static_cast<std::string*>(field("MSG")) = message;
+    *static_cast<std::string*>(field("MSG_PREFIX")) = prefix;
+  } catch (const c_error&) {
+    // The program has made the variable something of its own.
+  }
+}
+
 // A structure variable takes the name of its structure from its own unless that is given.
 void c_session::add_sysvar(const std::string& name, const c_fields& fields, const std::string& structure) {
   const unsigned id = define_struct(structure.empty() ? "!" + name : structure, fields.names, fields.protos());

@@ -111,6 +111,27 @@ c_data* c_access::structure(c_data* v) {
   return v;
 }
 
+void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
+  if (structure->nelem() == 1) return structure->get_field(field, result);
+  c_view view(structure);
+  view.tag(field);
+  view.read(result);
+}
+
+void c_access::store_field(c_data* structure, unsigned field, const c_data* value) {
+  check_target(structure);
+  if (structure->nelem() > 1) {
+    c_view view(structure);
+    view.tag(field);
+    if (value->nelem() > 1 && value->nelem() != view.count()) throw c_error(err_size_mismatch);
+    return view.store(value);
+  }
+  if (!value->is_array() || value->nelem() != 1) return structure->set_field(field, value);
+  c_data element;
+  element.un_to_scalar(value->type, value->kind, value->data());
+  structure->set_field(field, &element);
+}
+
 // The instruction's spare units remember the last structure with its field: one those of plain structures, one those
 // of objects, whose class has let the running routine in.
 unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {

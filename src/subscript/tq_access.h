@@ -31,6 +31,9 @@ public:
   c_data* structure(c_data* v);
   // The field that a tag instruction means in structures of this id; tests the access to objects.
   unsigned field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index);
+  static void read_field(c_data* structure, unsigned field, c_data* result);
+  // An array of one element is stored like a scalar, as subscripts do.
+  static void store_field(c_data* structure, unsigned field, const c_data* value);
 
   c_data* base(const s_data_ref& r);
   c_view view(const c_select_list& list);

@@ -75,7 +75,7 @@ void c_instruction::fill(t_subscripts& subs, int form, bool keep) {
     c_subscript& s = subs.emplace_back();
     if (kind == 0) return;
     c_data* first = value(next++);
-    if (kind == 1) return s.set_value(first, keep);
+    if (kind == 1) return s.set_value(first, keep || first == m_ops[0]);  // i[i] = v changes the list on the way
     c_data* hi = kind == 3 || kind == 5 ? value(next++) : nullptr;
     c_data* step = kind >= 4 ? value(next++) : nullptr;
     s.set_range(first, hi, step);
@@ -144,6 +144,7 @@ t_list c_instruction::start_list(const s_data_ref& r) {
   t_list list(c_select_list::alloc());
   const c_data* variable = m_access.base(r);
   list->base = r;
+  if (variable->flags & c_data::ASSOC) return list;  // refused when it is carried out, if there are tags
   list->type = variable->type;
   list->sid = variable->kind;
   return list;
@@ -213,7 +214,7 @@ void c_instruction::get_tag() {
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
   c_data* result = target(last());
-  build(result, result == v || result == data, [&](c_data* r) { data->get_field(field, r); });
+  build(result, result == v || result == data, [&](c_data* r) { c_access::read_field(data, field, r); });
   release(0, result);
 }
 
@@ -223,8 +224,7 @@ void c_instruction::set_tag() {
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
   c_data* source = value(last());
-  c_access::check_target(data);
-  data->set_field(field, source);
+  c_access::store_field(data, field, source);
   release(1, v);
   source->reset_if_tmp(v);
 }

@@ -65,10 +65,10 @@ void s_join::find_extents(int n, c_data** ops) {
 
 // Operand after operand, each in runs that lie a whole joined length apart.
 static void join(const s_join& j, int n, c_data** ops, c_data* result) {
-  int64_t block = j.size;
+  int32_t block = 1;  // elements for each unit of the dimension
   for (unsigned k = 0; k < j.dim; ++k) block *= j.extents[k];
-  const int64_t stride = block * j.extents[j.dim];
-  const int32_t rows = int32_t(int64_t(j.count) * j.size / stride);
+  const int32_t rows = j.count / (block * j.extents[j.dim]);
+  const int64_t stride = int64_t(j.count / rows) * j.size;
   unsigned char* to = result->elems<unsigned char>();
   for (int i = 0; i < n; ++i) {
     c_data* v = ops[i];
@@ -78,14 +78,20 @@ static void join(const s_join& j, int n, c_data** ops, c_data* result) {
       const s_axis run{v->nelem() / rows, 0, j.size};
       c_view(j.type, j.sid, to, run, {rows, 0, stride}).store(v);
     }
-    to += block * j.length(v);
+    to += int64_t(block) * j.size * j.length(v);
   }
 }
 
-// a = [a, ...] goes on behind the elements of a where its storage has room. The array grows when all is there.
+// Whether a = [a, ...] only adds elements behind those of a.
+static bool grows(const s_join& j, int n, c_data** ops, const c_data* result) {
+  return ops[0] == result && result->is_array() && result->type == j.type && j.type != c_data::STRUCT &&
+         result->desc->ndim <= j.dim + 1 && std::find(ops + 1, ops + n, result) == ops + n;
+}
+
+// Adds them where the storage has room. The array grows when all is there.
 static bool extend(const s_join& j, int n, c_data** ops, c_data* result) {
-  if (ops[0] != result || !result->is_array() || result->type != j.type || result->desc->ndim > j.dim + 1) return false;
-  if (std::find(ops + 1, ops + n, result) != ops + n || !result->fits(j.type, j.count, j.size)) return false;
+  const int64_t room = result->value.mem.capacity / (j.type == c_data::STRING ? 1 : j.size);
+  if (j.count > room) return false;
   result->check_misc(j.type, result->desc);
   unsigned char* to = result->elems<unsigned char>() + size_t(result->nelem()) * j.size;
   for (int i = 1; i < n; ++i) {
@@ -113,9 +119,14 @@ static void enclose(c_data* x, c_data* result) {
 void c_machine::concat(int n, c_data** operands, c_data* result) {
   if (n == 1) return enclose(operands[0], result);
   const s_join j(n, operands);
-  if (!extend(j, n, operands, result)) {
+  const bool growing = grows(j, n, operands, result);
+  if (!growing || !extend(j, n, operands, result)) {
+    // An array that grows will grow again: with room for an eighth more, n steps copy some n elements, not n * n.
+    std::vector<int32_t> extents = j.extents;
+    if (growing && int64_t(j.count) * j.size < INT32_MAX / 8 * 7) extents[j.dim] += extents[j.dim] / 8;
     c_data value(c_data::seg_temp);
-    value.create_array(j.type, j.sid, j.layout, unsigned(j.extents.size()), j.extents.data(), c_data::no_zero);
+    value.create_array(j.type, j.sid, j.layout, unsigned(extents.size()), extents.data(), c_data::no_zero);
+    if (growing) value.desc->reform(unsigned(j.extents.size()), j.extents.data(), j.count);
     join(j, n, operands, &value);
     result->assign(&value);
   }

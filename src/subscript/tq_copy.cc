@@ -1,6 +1,7 @@
 // One template serves every copy: over the way of moving (reading, storing, filling), the class of the element and the
 // pattern of the innermost dimension.
 #include "subscript/tq_copy.h"
+#include <bit>
 #include <complex>
 #include "core/tq_thread.h"
 
@@ -163,22 +164,73 @@ static void copy_piece(s_chunk* chunk) {
   copy_all(job.mode, c);
 }
 
-// Where a list names an element twice, the later one stays. So each thread goes through the whole list and stores what
-// falls into its own part of the elements.
-template <class T>
-static void scatter_part(const s_copy& c, uint32_t first, uint32_t size) {
-  const s_axis& a = c.axes[0];
-  for (int32_t k = 0; k < a.count; ++k) {
-    const uint32_t i = uint32_t(std::max(0, std::min(a.list[k], a.limit)));
-    if (i - first < size) std::memcpy(c.base + size_t(i) * sizeof(T), c.dense + size_t(k) * sizeof(T), sizeof(T));
-  }
+static void run_pieces(t_kernel fun, void* arg, int32_t n, int32_t piece_size = 0) {
+  s_chunk item;
+  item.fun = fun;
+  item.arg = arg;
+  s_chunk_chain chain;
+  chain.nelem = n;
+  chain.limit = 1;
+  chain.piece_size = piece_size;
+  chain.chunks = &item;
+  run_threads(&chain);
 }
 
-static void scatter_piece(s_chunk* chunk) {
-  const s_copy& c = *static_cast<const s_job*>(chunk->arg)->copy;
-  if (c.size == 4) scatter_part<uint32_t>(c, chunk->pos, chunk->count);
-  else scatter_part<uint64_t>(c, chunk->pos, chunk->count);
-}
+// Stores at the places of a long list. Where the list names an element twice, the later one stays. So each piece of
+// the list is first sorted by the part of the elements that it falls into, and then each part takes what is its own
+// from piece after piece. A part fits into the cache of a thread.
+template <class T>
+class c_scatter {
+public:
+  explicit c_scatter(const s_copy& c)
+      : m_copy(c), m_list(c.axes[0]), m_shift(std::max(0, int(std::bit_width(uint32_t(m_list.limit))) - part_bits)) {
+    const int32_t block = std::min(m_list.count, max_pieces * piece_size);  // bounds the memory
+    m_entries = static_cast<s_entry*>(m_memory.alloc(size_t(block) * sizeof(s_entry)));
+    for (; m_first < m_list.count; m_first += block) {
+      const auto n = int32_t(std::min<int64_t>(m_list.count - m_first, block));
+      m_pieces = (n - 1) / piece_size + 1;
+      run_pieces([](s_chunk* c) { static_cast<c_scatter*>(c->arg)->sort(*c); }, this, n, piece_size);
+      run_pieces([](s_chunk* c) { static_cast<c_scatter*>(c->arg)->store(c->pos); }, this, n_parts, 1);
+    }
+  }
+
+private:
+  static constexpr int part_bits = 5, n_parts = 1 << part_bits, piece_size = 1 << 17, max_pieces = 128;
+  struct s_entry {
+    uint32_t place;
+    T value;
+  };
+
+  void sort(const s_chunk& piece) {
+    const int32_t* list = m_list.list + m_first + piece.pos;
+    const unsigned char* values = m_copy.dense + size_t(m_first + piece.pos) * sizeof(T);
+    const auto place = [&](int32_t k) { return uint32_t(std::max(0, std::min(list[k], m_list.limit))); };
+    int32_t starts[n_parts + 1] = {};
+    for (int32_t k = 0; k < piece.count; ++k) ++starts[(place(k) >> m_shift) + 1];
+    for (int p = 0; p < n_parts; ++p) starts[p + 1] += starts[p];
+    s_entry* entries = m_entries + piece.pos;
+    for (int32_t k = 0; k < piece.count; ++k)
+      entries[starts[place(k) >> m_shift]++] = {place(k), s_plain<T>::get(values + size_t(k) * sizeof(T))};
+    std::copy_n(starts, n_parts, m_ends[piece.piece]);
+  }
+
+  void store(int part) {
+    for (int piece = 0; piece < m_pieces; ++piece) {
+      const s_entry* entries = m_entries + piece * piece_size;
+      for (int32_t k = part ? m_ends[piece][part - 1] : 0; k < m_ends[piece][part]; ++k)
+        s_plain<T>::put(m_copy, entries[k].value, m_copy.base + size_t(entries[k].place) * sizeof(T));
+    }
+  }
+
+  const s_copy& m_copy;
+  const s_axis& m_list;
+  const int m_shift;
+  int64_t m_first = 0;  // of the block at work
+  int m_pieces = 0;
+  c_auto_mem<1> m_memory;
+  s_entry* m_entries;
+  int32_t m_ends[max_pieces][n_parts];  // of each part's entries in each piece
+};
 
 static bool can_scatter(const s_copy& c) {
   return c.n_axes == 1 && c.axes[0].list && c.axes[0].step == c.size && (c.size == 4 || c.size == 8);
@@ -195,18 +247,6 @@ static bool ascends(const s_axis& a) {
     if (bad) return false;
   }
   return true;
-}
-
-static void run_pieces(t_kernel fun, const s_job* job, int32_t n, int32_t piece_size = 0) {
-  s_chunk item;
-  item.fun = fun;
-  item.arg = const_cast<s_job*>(job);
-  s_chunk_chain chain;
-  chain.nelem = n;
-  chain.limit = 1;
-  chain.piece_size = piece_size;
-  chain.chunks = &item;
-  run_threads(&chain);
 }
 
 void copy_elements(s_copy::e_mode mode, s_copy c) {
@@ -230,12 +270,14 @@ void copy_elements(s_copy::e_mode mode, s_copy c) {
 
   const bool plain = c.type != c_data::STRING && c.type != c_data::STRUCT;
   if (!plain || count < parallel_from) return copy_all(mode, c);
-  const s_job job{mode, &c};
+  s_job job{mode, &c};
   const int32_t last = axes.back().count, threads = pool_threads();
   if (mode != s_copy::store || ascends(axes.back()))
     run_pieces(copy_piece, &job, last, last < 1000 ? 1 + last / (8 * threads) : 0);  // few positions are much work each
-  else if (can_scatter(c) && threads > 3)
-    run_pieces(scatter_piece, &job, axes[0].limit + 1, 1 + axes[0].limit / threads);
+  else if (can_scatter(c) && threads > 1 && c.size == 4)
+    c_scatter<uint32_t>{c};
+  else if (can_scatter(c) && threads > 1)
+    c_scatter<uint64_t>{c};
   else
     copy_all(mode, c);
 }

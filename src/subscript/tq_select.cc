@@ -94,7 +94,7 @@ void c_machine::rhs_sel(c_data* sel) {
   } else if (sel->kind != sel_general) {
     c_data* data = access.structure(base);
     if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
-    data->get_field(sel->value.sub[1], &value);
+    c_access::read_field(data, sel->value.sub[1], &value);
   } else if (is_subscripts(*sel->select)) {
     access.read(base, sel->select->levels[0].subs, &value);
   } else {
@@ -129,8 +129,7 @@ void c_machine::lhs_sel(c_data* sel, c_data* value) {
   } else if (sel->kind != sel_general) {
     c_data* data = access.structure(base);
     if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
-    c_access::check_target(data);
-    data->set_field(sel->value.sub[1], value);
+    c_access::store_field(data, sel->value.sub[1], value);
   } else if (is_subscripts(*sel->select)) {
     access.store(base, sel->select->levels[0].subs, value);
   } else {

@@ -69,7 +69,7 @@ void c_view::select(const t_subscripts& subs, bool tagged) {
   if (subs.size() == 1) select_flat(subs[0], axes, shape);
   else if (lists == int(subs.size())) select_paired(subs, axes, shape);
   else select_crossed(subs, axes, shape);
-  if (tagged || lists != int(subs.size()))
+  if ((tagged && whole) || lists != int(subs.size()))
     while (shape.size() > 1 && shape.back() == 1) shape.pop_back();
   while (axes.size() > shape.size() && axes.back().count == 1 && !axes.back().list) axes.pop_back();
 

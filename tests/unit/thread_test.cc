@@ -102,12 +102,19 @@ TEST_F(ThreadPool, WorkInsideOfWorkAndInForkedProcessesIsDone) {
   run_threads(&chain);
   EXPECT_EQ(wrong, 0);
 
-  pid_t child = fork();
-  if (!child) {
-    alarm(20);
-    _exit(count_wrong(1000000) != 0);
+  // A child has to start its own threads, and does the work alone where there are none to be had.
+  for (size_t stack_size : {size_t(1) << 20, size_t(1) << 50}) {
+    pid_t child = fork();
+    if (!child) {
+      alarm(60);
+      pthread_attr_t attributes;
+      pthread_attr_init(&attributes);
+      pthread_attr_setstacksize(&attributes, stack_size);
+      pthread_setattr_default_np(&attributes);
+      _exit(count_wrong(1000000) != 0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << stack_size;
   }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
 }

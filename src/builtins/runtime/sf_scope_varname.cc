@@ -46,8 +46,8 @@ void sf_scope_varname(const s_arg& a) {
     for (int i = 0; i < a.count; ++i) names.push_back(a.machine->get_data_name(a.args[i], 0, scope));
   }
   if (a.key(1)) a.key(1)->set_i4(int32_t(names.size()));
-  if (names.empty() && block.empty()) a.result->set_sg("");
-  else set_texts(a.result, names);
+  if (names.empty() && !block.empty()) throw c_error(err_array_size, 0, 0);
+  set_texts(a.result, names);
 }
 
 }  // namespace tq

@@ -7,16 +7,14 @@
 namespace tq {
 
 static void start_journal(c_session* session, const std::string& name) {
-  const int lun = session->get_lun();
-  c_file_unit* unit = session->get_file_unit(lun);
+  c_file_unit* unit = session->get_file_unit(session->get_lun());
   unit->open(name.empty() ? "tqsave.pro" : name, c_file_unit::file_write);
   unit->width = session->get_file_unit(-2)->width + 1;  // for the ";" before printed lines
   for (const std::string& line :
        {std::string("; Tanqor Language 0.79a (linux x86_64 m64 f64)  "), "; Working directory: " + c_osdep::getcwd(),
         "; Date: " + c_clock::date(), std::string(";")})
     unit->write_nl(line);
-  session->get_sysvar("JOURNAL")->value.i4 = lun;
-  c_file_unit::ms_journal = unit;
+  c_file_unit::set_journal(unit);
 }
 
 void sp_journal(const s_arg& a) {

@@ -7,7 +7,7 @@ TQ_KEYWORDS(sp_pro_container__remove, "all", "position");
 
 void sp_pro_container__remove(const s_arg& a) {
   t_objects& list = contents(a);
-  const t_objects objects = a.count > 1 ? objects_arg(a, 1) : t_objects();
+  t_objects objects = a.count > 1 ? objects_arg(a, 1) : t_objects();
   const c_data* position = a.key(1);
   const int key = s_arg::key_pos(1);
   if (a.key_set(0)) {
@@ -20,7 +20,8 @@ void sp_pro_container__remove(const s_arg& a) {
     position->check_num(key);
   }
   if (a.count > 1) {
-    for (const uint32_t id : objects) std::erase(list, id);
+    std::sort(objects.begin(), objects.end());
+    std::erase_if(list, [&](uint32_t id) { return std::binary_search(objects.begin(), objects.end(), id); });
   } else if (position) {
     list.erase(list.begin() + place_below(position, key, list.size()));
   } else if (!list.empty()) {

@@ -51,7 +51,8 @@ inline std::vector<uint32_t> places(const c_data* v, int position) {
 
 inline uint32_t place_below(const c_data* v, int position, size_t size) {
   v->check_size_one(position);
-  const uint32_t place = places(v, position)[0];
+  uint32_t place;
+  c_data::cvt(v->type, int(v->kind), v->data(), c_data::ULONG, 0, &place);
   if (place >= size) throw c_error(err_range, position);
   return place;
 }
