@@ -118,7 +118,8 @@ c_input_command::s_editor::~s_editor() {
 }
 
 bool c_input_command::s_editor::read_line(std::string& line) {
-  if (std::exchange(c_signal::terminal, 0)) el_resize(editor);
+  c_signal::terminal = 0;
+  el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
   int n;
   const char* text = el_gets(editor, &n);
   if (!text || n <= 0) return false;

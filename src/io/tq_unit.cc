@@ -267,6 +267,7 @@ void c_file_unit::echo(const char* text, size_t n) {
 void c_file_unit::journal_line(const std::string& line) {
   if (!ms_journal) return;
   try {
+    if (ms_journal->column) ms_journal->write();  // output without a line end would make a comment of it
     ms_journal->write_nl(line);
   } catch (const c_error&) {
     ms_journal->m->lost = true;

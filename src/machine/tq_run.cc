@@ -104,6 +104,7 @@ int c_machine::s_state::drive(int base) {
     base = 0;
     c_signal::clear_math(243);
     c_signal::sigint = 0;
+    absent_methods.clear();
   }
   int ok = 1;
   for (;;) {
