@@ -66,6 +66,8 @@ void c_machine::s_state::test_stack() {
   if (used > stack_limit) throw c_error(err_operation_failed, "too many nested calls");
 }
 
+void c_machine::test_stack() const { m->test_stack(); }
+
 // The code object in whose scope lines run that are typed while the activation is stopped.
 c_exec* c_machine::s_state::scope_of(const s_activation& a) {
   c_exec* exec = a.exec;

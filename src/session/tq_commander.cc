@@ -91,6 +91,7 @@ void c_session::run_shell(const std::string& text) {
 // An error while a file is looked for drops the files behind it; errors of its lines don't.
 void c_session::run_batch(const std::vector<std::string>& files) {
   try {
+    machine->test_stack();  // a batch file may name itself
     for (const std::string& file : files) {
       const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::main_level);
       read_lines();
