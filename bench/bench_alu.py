@@ -1,5 +1,5 @@
-"""Operators on whole FLOAT arrays beside numexpr, which also works block by block on all threads, and the matrix product
-beside NumPy's on the same BLAS."""
+"""Operators on whole FLOAT arrays beside numexpr, which also works block by block on all threads, and the matrix
+product beside NumPy's on the same BLAS."""
 import subprocess
 from timing import seconds, tq_seconds
 
@@ -17,17 +17,10 @@ ROUNDS = 3  # taken in turns, since others may use the machine
 
 
 def tq(setup, statement, repeats=1):
-    return tq_seconds(f"""pro measure
-  {setup}
-  best = 9d
-  for i = 0, 24 do begin
-    t = systime(1)
-    for k = 1, {repeats} do {statement}
-    best = best < (systime(1) - t)
-  endfor
-  print, best / {repeats}
-end
-measure
+    return tq_seconds(f"""{setup}
+best = 9d
+for i = 1, 25 do begin & t = systime(1) & for k = 1, {repeats} do {statement} & best = best < (systime(1) - t) & end
+print, best / {repeats}
 """)
 
 

@@ -179,9 +179,11 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
     c.threaded = chain.threaded;
     c.thread = &w->thread;
   }
-  // All items finish one block before the next begins. It takes a quarter of the cache: the rest is for what memory
-  // sends ahead, without which the chain runs at half the speed.
-  int32_t block = chain.nchunk == 1 ? count : (m_cache * 256 / chain.elem_bytes & ~15) + 16;
+  // All items finish one block before the next begins. It takes a quarter of the cache, and less when the data comes
+  // from memory, which sends without a pause only when it is soon asked for more.
+  const bool is_large = int64_t(chain.nelem) * chain.elem_bytes > (64 << 20);
+  const int32_t elements = m_cache * (is_large ? 48 : 256) / chain.elem_bytes;
+  const int32_t block = chain.nchunk == 1 ? count : (elements & ~15) + 16;
   do {
     int32_t n = std::min(count, block);
     for (s_chunk& c : w->items) {
@@ -242,8 +244,9 @@ void c_thread_pool::start_workers() {
 }
 
 void c_thread_pool::work(s_worker* w) {
-  for (uint32_t seen = 0;; seen = m_round) {
+  for (uint32_t seen = 0;;) {
     m_round.wait(seen);
+    seen = m_round;  // before the work, so that a round that begins meanwhile is not missed
     take_part(w);
   }
 }

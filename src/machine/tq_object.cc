@@ -51,20 +51,25 @@ int c_machine::obj_access(unsigned sid) {
   return 0;
 }
 
-// Looks in the class and its ancestors, among the known routines and in files. 0 when there is none.
+// Looks in the class and its ancestors, among the known routines and in files. 0 when there is none. Programs make many
+// objects without INIT or CLEANUP: what no file holds is not searched for again in the same run.
 unsigned c_machine::obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal) {
   const auto& table = kind == arch::call_fun ? session->functions : session->procedures;
   for (const unsigned c : classes_of(sid)) {
     const std::string name = upper(class_name(c) + "::" + method);
     unsigned id;
     if (!table.has(name, &id)) {
+      if (fatal && m->absent_methods.contains({kind, name})) continue;
       session->resolve_name(name, kind, 0, 0, c_session::not_fatal);
-      if (!table.has(name, &id)) continue;
+      if (!table.has(name, &id)) {
+        m->absent_methods.insert({kind, name});
+        continue;
+      }
     }
     if (inherited) *inherited = c != sid;
     return id;
   }
-  if (fatal == 0) throw c_error(err_can_not_resolve, method);
+  if (!fatal) throw c_error(err_can_not_resolve, method);
   return 0;
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <deque>
 #include <memory>
+#include <set>
 #include "core/tq_storage.h"
 #include "machine/tq_machine.h"
 #include "session/tq_system.h"
@@ -176,6 +177,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   s_activation::e_purpose left_purpose = s_activation::ordinary;
   uint32_t left_object = 0;
   std::vector<int> key_slots;  // of the call being made
+  std::set<std::pair<int, std::string>> absent_methods;  // by kind and full name: no file has them in this run
 
   int profile = 0;  // bits of profile_kinds
   enum { profile_system = 1, profile_modules = 2, profile_lines = 4 };
@@ -289,7 +291,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void test_stack();
   c_exec* scope_of(const s_activation& a);  // where lines typed in a stopped activation run
   void stay_stopped();
-  std::string traceback(const std::string& prefix);
+  std::string traceback(const std::string& prefix, bool is_report = true);
 
   // ---- storage of code, breakpoints (tq_recode.cc) ----
   void plant_breakpoints();
