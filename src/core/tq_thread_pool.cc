@@ -244,8 +244,9 @@ void c_thread_pool::start_workers() {
 }
 
 void c_thread_pool::work(s_worker* w) {
-  for (uint32_t seen = 0;; seen = m_round) {
+  for (uint32_t seen = 0;;) {
     m_round.wait(seen);
+    seen = m_round;  // before the work, so that a round that begins meanwhile is not missed
     take_part(w);
   }
 }

@@ -110,6 +110,7 @@ int c_machine::s_state::drive(int base) {
   for (;;) {
     std::exception_ptr exception;
     try {
+      if (c_signal::sigint) interrupt();  // an error that is caught may come again at once
       while ((top->level > 1 ? loop<false>(nullptr) : loop<true>(nullptr)) == other_loop) {}
       if (!nested) stay_stopped();
       return ok;
