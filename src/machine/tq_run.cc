@@ -201,6 +201,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
+  while (!catches.empty() && frames[catches.back().frame].has_lost_its_code()) catches.pop();
   // Code typed at the prompt is no business of the routine that is stopped there.
   const bool caught = !catches.empty() && catches.back().frame >= start;
   if (caught || top->error_mode > 0) report += traceback("Error occured at: ");
@@ -242,7 +243,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   left_object = top->object;
   leave();
   if (!top) return stop;
-  if (top->is_command && top->exec->compile_count != top->compile_count) return stop;
+  if (top->has_lost_its_code()) return stop;
   top->pc = after_return(top->pc);
   return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
 }

@@ -117,6 +117,9 @@ struct alignas(32) s_activation : c_machine::s_frame {
   e_purpose purpose;
   bool is_command;
   bool failed;       // stopped by an error: .CONTINUE goes on with the next line
+
+  // Lines that were typed while a routine was stopped may have taken the place of the command that had called it.
+  bool has_lost_its_code() const { return is_command && exec->compile_count != compile_count; }
 };
 
 // Argument area of one level of built-in calls.
