@@ -265,6 +265,7 @@ void copy_elements(s_copy::e_mode mode, s_copy c) {
   }
   if (count == 0) return;
   if (!kept) axes[kept++] = {1, 0, c.size};
+  axes.resize(kept);
   c.axes = axes.data();
   c.n_axes = kept;
 
