@@ -39,7 +39,8 @@ c_machine::s_state::s_state(c_machine* machine)
   rlimit limit{};
   getrlimit(RLIMIT_STACK, &limit);
   constexpr size_t usual = 8 << 20, spare = 2 << 20;
-  stack_limit = (limit.rlim_cur == RLIM_INFINITY ? usual : std::max<size_t>(limit.rlim_cur, 2 * spare)) - spare;
+  const size_t size = limit.rlim_cur == RLIM_INFINITY ? usual : limit.rlim_cur;
+  stack_limit = size - std::min(spare, size / 2);
   loop<false>(handlers[0]);
   loop<true>(handlers[1]);
 }
