@@ -212,6 +212,13 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
       visit(heap_variable);
     }
   }
+  for (size_t i = 0; i < destroys.size(); ++i) {
+    for (const uint32_t id : destroys[i].ids) {
+      c_data object;
+      object.set_ob(id);
+      visit(object);
+    }
+  }
   for (int i = 0; i < depth; ++i) {
     const s_level& level = levels[i];
     visit(level.result);
