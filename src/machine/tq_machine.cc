@@ -212,8 +212,14 @@ void c_machine::set_on_error(int mode) {
 
 // Called by CATCH: errors lead to the instruction after this call and set its variable.
 void c_machine::set_catch() {
-  const s_level& level = m->levels[m->depth - 1];
-  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, &level.block[5]};
+  s_data_ref variable;
+  variable.kind = c_data::ref_cell;
+  variable.cell = m->levels[m->depth - 1].cells[0];
+  if (const uint32_t id = m->heap_id(variable.cell)) {  // which may be gone by then
+    variable.kind = c_data::ref_heap;
+    variable.heap_id = id;
+  }
+  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, variable};
 }
 
 void c_machine::cancel_catch() {
