@@ -58,6 +58,21 @@ static bool is_readable(const c_data* text, e_type number) {
   return text->value.sg->empty() || read.eval(number, text->value.sg->c_str(), 10) == err_last;
 }
 
+// Two texts. One that grows, as in s = s + x + y, is not copied each time, and has room for what comes next.
+static void join_texts(const c_data* left, const c_data* right, c_data* result) {
+  result->check_misc(c_data::STRING, nullptr);
+  const std::string &first = *left->value.sg, &second = *right->value.sg;
+  if (left == result) {
+    result->value.sg->append(second);
+  } else {
+    const size_t size = first.size() + second.size();
+    std::string text;
+    text.reserve(size + (size < 1024 ? 0 : size / 8));
+    text.append(first).append(second);
+    result->set_sg(std::move(text));
+  }
+}
+
 // Two scalars that the pair tables do not know go through the kernels, as arrays of one element.
 static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left, c_data* right, c_data* result,
                           void* arg) {
@@ -100,6 +115,11 @@ void alu::binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* rig
   const s_bin_def& def = op.def(left->type, right->type);
   if (def.res == c_data::UNDEFINED) refuse(left, right);
   if (!left->is_scalar() || !right->is_scalar()) return binary_array(def, left, right, result, arg, limit);
+  if (&op == &bin_add && left->type == c_data::STRING && right->type == c_data::STRING) {
+    join_texts(left, right, result);
+    left->reset_if_tmp(result);
+    return right->reset_if_tmp(result);
+  }
   if (!op.pairs || left->type > c_data::DCOMPLEX || right->type > c_data::DCOMPLEX)
     return binary_scalar(op, def, left, right, result, arg);
 

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -119,6 +120,56 @@ std::string c_osdep::get_exec_name() {
 }
 
 int c_osdep::getpid() { return ::getpid(); }
+
+namespace {
+
+// A control group that limits the memory of this process. Containers and batch systems set such limits.
+struct s_memory_group {
+  std::string limit, usage, statistics;
+  const char* unused_files;  // what of the usage is given up when memory is short
+};
+
+// The value of a "name value" line; of the first line when there is no name. Whatever is no number is no limit.
+size_t read_value(const std::string& path, const std::string& name) {
+  std::ifstream file(path);
+  size_t value;
+  for (std::string word; name.empty() || file >> word; std::getline(file, word))
+    if (name.empty() || word == name) return file >> value ? value : SIZE_MAX;
+  return SIZE_MAX;
+}
+
+// The groups that this process is in, from its own to the root, as far as they have a limit.
+std::vector<s_memory_group> memory_groups() {
+  std::vector<s_memory_group> groups;
+  std::ifstream list("/proc/self/cgroup");
+  for (std::string line; std::getline(list, line);) {
+    const bool unified = line.compare(0, 3, "0::") == 0;
+    if (!unified && line.find(":memory:") == std::string::npos) continue;
+    for (std::string path = line.substr(line.rfind(':') + 1);; path.resize(path.rfind('/'))) {
+      const std::string at = (unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/memory") + path + "/memory.";
+      s_memory_group group{at + "max", at + "current", at + "stat", "inactive_file"};
+      if (!unified) group = {at + "limit_in_bytes", at + "usage_in_bytes", at + "stat", "total_inactive_file"};
+      if (read_value(group.limit, "") < SIZE_MAX / 4) groups.push_back(group);
+      if (path.find('/') == std::string::npos) break;
+    }
+  }
+  return groups;
+}
+
+}  // namespace
+
+size_t c_osdep::available_memory() {
+  static const std::vector<s_memory_group> groups = memory_groups();
+  const size_t machine = read_value("/proc/meminfo", "MemAvailable:"), swap = read_value("/proc/meminfo", "SwapFree:");
+  size_t available = machine == SIZE_MAX ? machine : (machine + (swap == SIZE_MAX ? 0 : swap)) * 1024;
+  for (const s_memory_group& group : groups) {
+    const size_t limit = read_value(group.limit, ""), usage = read_value(group.usage, "");
+    const size_t files = read_value(group.statistics, group.unused_files);
+    const size_t needed = usage - (files < usage ? files : 0);
+    available = std::min(available, limit > needed ? limit - needed : 0);
+  }
+  return available;
+}
 
 s_file_info::s_file_info(const std::string& path) {
   if (path.empty()) throw c_error(err_empty_string);

@@ -1,6 +1,7 @@
 // What the system asks of the operating system: environment, paths, status of files, directory listings and shared
 // libraries. Failures are thrown. Interpreter thread only where the working directory takes part.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -24,6 +25,8 @@ public:
   static void chmod(const std::string& file, unsigned mode);
   static std::string get_exec_name();
   static int getpid();
+  // Bytes that the process can still take before the system ends it.
+  static size_t available_memory();
 };
 
 // The status of a path; all zero when it does not exist. In the order of the fields of FILE_INFO.

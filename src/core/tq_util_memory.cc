@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
-#include <fstream>
 #include <vector>
 #include "core/tq_error.h"
+#include "core/tq_osdep.h"
 #include "core/tq_util.h"
 
 namespace tq {
@@ -83,9 +83,9 @@ public:
     m_unasked = std::min(m_unasked + size, step);
     if (m_unasked < step) return true;
     const size_t need = size + (size < mapped_size ? step / 4 : step);
-    if (!available(need)) {
+    if (c_osdep::available_memory() <= need) {
       drop(0);
-      if (!available(need)) return false;
+      if (c_osdep::available_memory() <= need) return false;
     }
     m_unasked = 0;
     return true;
@@ -106,14 +106,6 @@ private:
       m_kept_size -= m_kept.front().size;
       m_kept.erase(m_kept.begin());
     }
-  }
-
-  static bool available(size_t size) {
-    std::ifstream info("/proc/meminfo");
-    size_t kilobytes = 0, value;
-    for (std::string name, unit; info >> name >> value; std::getline(info, unit))
-      if (name == "MemAvailable:" || name == "SwapFree:") kilobytes += value;
-    return !kilobytes || size / 1024 < kilobytes;
   }
 
   static char* map(size_t size) {

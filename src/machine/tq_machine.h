@@ -105,6 +105,7 @@ public:
   void define_struct(const std::string& name, const std::vector<std::string>& tags, const std::vector<c_data*>& values,
                      c_data* result);
   c_exec* current() const { return m_exec; }
+  void test_stack() const;  // for all that nests by calls in C++: throws before these get too deep
   void set_breakpoints(c_exec* exec);
 
   // ---- profiler: kinds are 's' built-in routines, 'm' compiled ones, 'l' lines ----

@@ -66,6 +66,8 @@ void c_machine::s_state::test_stack() {
   if (used > stack_limit) throw c_error(err_operation_failed, "too many nested calls");
 }
 
+void c_machine::test_stack() const { m->test_stack(); }
+
 // The code object in whose scope lines run that are typed while the activation is stopped.
 c_exec* c_machine::s_state::scope_of(const s_activation& a) {
   c_exec* exec = a.exec;
@@ -291,8 +293,9 @@ void c_machine::retall() {
 
 // ---- tracebacks ----
 
-// The routines that run, innermost first, and the main level. Of very many only the ends are shown.
-std::string c_machine::s_state::traceback(const std::string& prefix) {
+// The routines that run, innermost first, and the main level. Of very many only the ends are shown. Reports name the
+// place in a batch file too; a line that has just been typed has none.
+std::string c_machine::s_state::traceback(const std::string& prefix, bool is_report) {
   constexpr int inner = 100, outer = 20;
   size_t width = 6;
   const int n = count();
@@ -305,20 +308,23 @@ std::string c_machine::s_state::traceback(const std::string& prefix) {
       i = outer - 1;
     }
     const c_exec* exec = frames[i].exec;
-    if (exec->cls == c_prog::routine) {
+    const bool is_main_level = i == 0 && exec->kind == c_exec::kind_main_level;
+    if (exec->cls != c_prog::routine && !is_main_level) continue;
+    const std::string name = is_main_level ? "$MAIN$" : exec->name;
+    text += start + name;
+    if (!is_main_level || (is_report && !exec->file_name.empty())) {
       const std::string line = std::to_string(frames[i].line);
-      text += start + exec->name + std::string(width + 3 - exec->name.size(), ' ') +
-              std::string(line.size() < 8 ? 8 - line.size() : 0, ' ') + line + "  " + exec->file_name + "\n";
-    } else if (i == 0 && exec->kind == c_exec::kind_main_level) {
-      text += start + "$MAIN$\n";
-    } else {
-      continue;
+      text += std::string(width + 3 - name.size(), ' ') + std::string(line.size() < 8 ? 8 - line.size() : 0, ' ');
+      text += line + "  " + exec->file_name;
     }
+    text += "\n";
     start = "% " + std::string(prefix.size(), ' ');
   }
   return text;
 }
 
-void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) { write_lines(unit, m->traceback(prefix)); }
+void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) {
+  write_lines(unit, m->traceback(prefix, false));
+}
 
 }  // namespace tq

@@ -294,7 +294,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void test_stack();
   c_exec* scope_of(const s_activation& a);  // where lines typed in a stopped activation run
   void stay_stopped();
-  std::string traceback(const std::string& prefix);
+  std::string traceback(const std::string& prefix, bool is_report = true);
 
   // ---- storage of code, breakpoints (tq_recode.cc) ----
   void plant_breakpoints();

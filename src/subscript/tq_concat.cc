@@ -84,19 +84,22 @@ static void join(const s_join& j, int n, c_data** ops, c_data* result) {
 
 // Whether a = [a, ...] only adds elements behind those of a.
 static bool grows(const s_join& j, int n, c_data** ops, const c_data* result) {
-  return ops[0] == result && result->is_array() && result->type == j.type && j.type != c_data::STRUCT &&
-         result->desc->ndim <= j.dim + 1 && std::find(ops + 1, ops + n, result) == ops + n;
+  return ops[0] == result && result->is_array() && result->type == j.type && result->desc->ndim <= j.dim + 1 &&
+         std::find(ops + 1, ops + n, result) == ops + n;
 }
 
 // Adds them where the storage has room. The array grows when all is there.
 static bool extend(const s_join& j, int n, c_data** ops, c_data* result) {
-  const int64_t room = result->value.mem.capacity / (j.type == c_data::STRING ? 1 : j.size);
-  if (j.count > room) return false;
+  if (int64_t(j.count) * (j.type == c_data::STRING ? 1 : j.size) > result->value.mem.capacity) return false;
   result->check_misc(j.type, result->desc);
   unsigned char* to = result->elems<unsigned char>() + size_t(result->nelem()) * j.size;
   for (int i = 1; i < n; ++i) {
-    c_data::cvt(ops[i]->nelem(), ops[i]->type, 0, ops[i]->data(), j.type, 0, to);
-    to += size_t(ops[i]->nelem()) * j.size;
+    const int more = ops[i]->nelem();
+    // What lies behind the last structure is raw memory.
+    if (j.type == c_data::STRUCT)
+      for (int64_t k = 0; k < more; ++k) c_data::init_struct(j.layout, to + k * j.size);
+    c_data::cvt(more, ops[i]->type, int(ops[i]->kind), ops[i]->data(), j.type, int(j.sid), to);
+    to += size_t(more) * j.size;
   }
   result->desc->reform(unsigned(j.extents.size()), j.extents.data(), j.count);
   return true;

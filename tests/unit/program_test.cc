@@ -204,7 +204,8 @@ TEST_F(program, batch_files_and_input) {
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
-  EXPECT_NE(r.err.find("undefined variable: NOTHING"), std::string::npos);
+  EXPECT_NE(r.err.find("undefined variable: NOTHING\n% Execution halted at: $MAIN$          2  my data.pro\n"),
+            std::string::npos) << r.err;
 
   const s_result missing = run({"missing", "b"}, "print, 'typed'");
   EXPECT_EQ(missing.out, "typed\n\n");
@@ -217,6 +218,18 @@ TEST_F(program, output_goes_to_a_file) {
   const std::string log = read_file(folder / "log");
   const size_t one = log.find("       1\n"), two = log.find("TWO"), three = log.find("       3\n\n");
   EXPECT_TRUE(one < two && two < three && three != std::string::npos) << log;
+}
+
+TEST_F(program, options_and_variables_of_its_environment) {
+  write("lib/hello.pro", "pro hello\n  print, 'hello'\nend\n");
+  write("start.pro", "print, 'start'\n");
+  write("modules/far.tqm", "MODULE far\nFUNCTION far 0 0\n");
+  const s_result r = run({"--print", "-arg", "-v", "-args", "--gui", "b"},
+                         "print, indgen(5)\nprint, command_line_args()\nhelp, /dlm\nx = far()\n.compile hello\n",
+                         {"TQ_STARTUP=", "PRO_STARTUP=start", "PRO_PATH=lib", "PRO_DLM_PATH=modules", "COLUMNS=20"});
+  EXPECT_EQ(r.out.find("start\n       0       1\n       2       3\n       4\n-v --gui b\n ** FAR (not loaded)\n"), 0u);
+  EXPECT_NE(r.out.find("\npro hello\n  print, 'hello'\nend\n"), std::string::npos) << r.out;
+  EXPECT_NE(r.err.find("far.so: cannot open shared object file"), std::string::npos);
 }
 
 TEST_F(program, search_path) {
@@ -240,6 +253,7 @@ TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
   type("!prompt = 'more> '\n", "\nmore> ");
+  type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
@@ -278,4 +292,11 @@ TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+
+  write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
+  write("outer.pro", "@endless\nprint, 'outer'\n");
+  type("@outer endless\n", "begins\r\n");
+  EXPECT_NE(type("\x03").find("$MAIN$          1  endless.pro"), std::string::npos);
+  const std::string next = type("print, 5\n");
+  EXPECT_TRUE(next.find("       5\r\n") != std::string::npos && next.find("after it") == std::string::npos) << next;
 }
