@@ -156,7 +156,9 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
       unwind(t.frame + 1);
       const s_catch c = catches.back();
       resume(c.resume);
-      c_data* variable = target(cell(*c.operand), 1);
+      if (c.variable.kind == c_data::ref_heap && !machine->heap_valid(c.variable.heap_id, c_data::seg_ptr))
+        return go_on_after_error;
+      c_data* variable = machine->un_ref(c.variable);
       variable->access = 0;
       variable->set_i4(1);
       return go_on_after_error;
