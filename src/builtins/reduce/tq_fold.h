@@ -17,8 +17,15 @@ struct s_fold {
 
   // Where a single-precision result was asked for, lines and running results take their elements in that precision.
   static t_work element(const T& v) {
-    if constexpr (!std::is_integral_v<T> && sizeof(R) < sizeof(T)) return t_work(R(v));
-    else return t_work(v);
+    if constexpr (is_complex<T> && sizeof(R) < sizeof(T)) {
+      // g++ 12 drops the conversion of two numbers to single precision and back, unless it has to store them.
+      const volatile float re = float(v.real()), im = float(v.imag());
+      return {re, im};
+    } else if constexpr (!std::is_integral_v<T> && sizeof(R) < sizeof(T)) {
+      return t_work(R(v));
+    } else {
+      return t_work(v);
+    }
   }
   void start(const T& v, int32_t place) {
     all = Op::identity;
