@@ -33,21 +33,29 @@ void copy_tiles(const T* source, const s_walk& w, T* result) {
   const c_array_desc& d = *w.shape;
   const int32_t width = d.extent(0), height = d.extent(w.column);
   const int64_t across = w.steps[0], along = w.steps[w.column], row = d.fac(w.column);
-  const int32_t strips = (height - 1) / side + 1;  // of each block
-  const int64_t blocks = d.nelem / width / height;
-  run_blocks(int32_t(blocks * strips), 1, 100000 / side / width + 2, [&](int32_t number, int32_t, int32_t) {
-    int64_t from, to;
-    block_start(w, number / strips, from, to);
-    const int32_t y = number % strips * side, h = std::min(side, height - y);
+  const auto copy_tile = [&](const T* from, T* to, int32_t n, int32_t h) {
     T tile[side][side];
-    for (int32_t x = 0; x < width; x += side) {
-      const int32_t n = std::min(side, width - x);
-      for (int32_t i = 0; i < n; ++i) {
-        const T* p = source + from + (x + i) * across + y * along;
-        for (int32_t j = 0; j < h; ++j) tile[j][i] = p[j * along];
-      }
-      for (int32_t j = 0; j < h; ++j) std::copy_n(tile[j], n, result + to + (y + j) * row + x);
+    for (int32_t i = 0; i < n; ++i) {
+      __builtin_prefetch(from + (i + side) * across);  // for the tile on the right
+      for (int32_t j = 0; j < h; ++j) tile[j][i] = from[i * across + j * along];
     }
+    for (int32_t j = 0; j < h; ++j) std::copy_n(tile[j], n, to + j * row);
+  };
+
+  // The work is shared out in patches, whose tiles are copied column by column.
+  const int32_t patch_width = std::min(width, 64 * side), patch_height = std::min(height, 8 * side);
+  const int32_t columns = (width - 1) / patch_width + 1, patches = ((height - 1) / patch_height + 1) * columns;
+  const int64_t blocks = d.nelem / width / height;
+  const int32_t limit = 100000 / (patch_width * patch_height) + 2;
+  run_blocks(int32_t(blocks * patches), 1, limit, [&](int32_t number, int32_t, int32_t) {
+    int64_t from, to;
+    block_start(w, number / patches, from, to);
+    const int32_t left = number % columns * patch_width, right = std::min(width, left + patch_width);
+    const int32_t top = number % patches / columns * patch_height, bottom = std::min(height, top + patch_height);
+    for (int32_t x = left; x < right; x += side)
+      for (int32_t y = top; y < bottom; y += side)
+        copy_tile(source + from + x * across + y * along, result + to + y * row + x, std::min(side, right - x),
+                  std::min(side, bottom - y));
   });
 }
 
