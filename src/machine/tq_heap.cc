@@ -197,7 +197,7 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
   for (int i = 0; i < count(); ++i) {
     const s_activation& a = frames[i];
     visit_cells(storage(a, arch::kind_variable), a.exec->variables.size());
-    visit_cells(a.temporaries, a.exec->temporaries.size());
+    if (!a.is_replaced()) visit_cells(a.temporaries, a.exec->temporaries.size());
     visit_cells(a.exec->constants.data(), a.exec->constants.size());
     if (a.exec->twin) visit_cells(a.exec->twin->variables.data(), a.exec->twin->variables.size());
     if (a.twin_variables) visit_cells(a.twin_variables->data(), a.twin_variables->size());
