@@ -346,7 +346,7 @@ int c_file_unit::read_line(std::string& line, int must) {
   return 1;
 }
 
-int c_file_unit::get_read_pos(char** out, e_space mode) {
+int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
   static const char* const blanks = " \t\n\v\f\r";
   check_read();
   const bool used_up = mode == non_blank ? m->line.find_first_not_of(blanks, m->at) == std::string::npos
@@ -360,10 +360,10 @@ int c_file_unit::get_read_pos(char** out, e_space mode) {
     } while (mode == non_blank && m->line.find_first_not_of(blanks) == std::string::npos);
   }
   *out = m->line.data() + m->at;
-  return int(m->remaining());
+  return int64_t(m->remaining());
 }
 
-void c_file_unit::adv_read_pos(int n) {
+void c_file_unit::adv_read_pos(int64_t n) {
   if (size_t(n) > m->remaining()) {
     m->at = m->line.size();
     throw c_error(err_read_error, 0, number);

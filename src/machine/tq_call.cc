@@ -138,7 +138,7 @@ const t_rcode* c_machine::s_state::leave_routine(const t_rcode* pc, c_data* valu
   left_object = top->object;
   leave();
   if (is_over) return nullptr;
-  if (top->is_replaced()) {
+  if (top->has_lost_its_code()) {
     leave();
     return nullptr;
   }

@@ -167,6 +167,9 @@ public:
   c_data* obj_addr(unsigned id, int position);
   c_data* ptr_addr(unsigned id, int position);
   void heap_gc(c_data* root, int type, int verbose);  // HEAP_GC (root null) and HEAP_FREE
+  // The structure of this name; 0 when there is none. One that nobody has defined yet is defined by the procedure
+  // NAME__DEFINE, which `must` be found if so wanted.
+  unsigned find_struct(const std::string& name, bool must);
   int obj_isa(unsigned id, const std::string& class_name);
   int obj_access(unsigned sid);
   unsigned obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal);

@@ -156,7 +156,9 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
       unwind(t.frame + 1);
       const s_catch c = catches.back();
       resume(c.resume);
-      c_data* variable = target(cell(*c.operand), 1);
+      if (c.variable.kind == c_data::ref_heap && !machine->heap_valid(c.variable.heap_id, c_data::seg_ptr))
+        return go_on_after_error;
+      c_data* variable = machine->un_ref(c.variable);
       variable->access = 0;
       variable->set_i4(1);
       return go_on_after_error;
@@ -179,11 +181,11 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
   return stop;
 }
 
-// The activation with the newest CATCH that is still there. Code typed at the prompt is no business of the routine that
-// is stopped there.
+// The activation with the newest CATCH that is still there. It stays in its stack, whose sizes the activations know.
+// Code typed at the prompt is no business of the routine that is stopped there.
 int c_machine::s_state::catching_frame() {
   for (size_t i = catches.size(); i-- > 0 && catches[i].frame >= start;)
-    if (!frames[catches[i].frame].is_replaced()) return catches[i].frame;
+    if (!frames[catches[i].frame].has_lost_its_code()) return catches[i].frame;
   return -1;
 }
 
@@ -249,7 +251,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   left_object = top->object;
   leave();
   if (!top) return stop;
-  if (top->is_replaced()) return stop;
+  if (top->has_lost_its_code()) return stop;
   top->pc = after_return(top->pc);
   return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
 }

@@ -118,8 +118,8 @@ struct alignas(32) s_activation : c_machine::s_frame {
   bool is_command;
   bool failed;       // stopped by an error: .CONTINUE goes on with the next line
 
-  // Another line has taken the command's place since it made the call that runs: its code and temporaries are gone.
-  bool is_replaced() const { return is_command && exec->compile_count != compile_count; }
+  // Lines that were typed while a routine was stopped may have taken the place of the command that had called it.
+  bool has_lost_its_code() const { return is_command && exec->compile_count != compile_count; }
 };
 
 // Argument area of one level of built-in calls.
@@ -142,7 +142,7 @@ struct s_travel {
 // Hidden from other libraries, so that its members call each other directly.
 struct __attribute__((visibility("hidden"))) c_machine::s_state {
   struct s_loop { int frame; c_data* variable; const arch::t_rcode* init; uint8_t access; };  // access: before the loop
-  struct s_catch { int frame; const arch::t_rcode* resume; const arch::t_rcode* operand; };
+  struct s_catch { int frame; const arch::t_rcode* resume; s_data_ref variable; };
   struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; uint32_t current; };  // current: 0 when none
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
@@ -310,6 +310,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   const arch::t_rcode* destroy_next(const arch::t_rcode* pc);
   uint32_t new_object(c_data* class_name);
   void destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
+  uint32_t heap_id(const c_data* cell) const;  // 0: no heap variable
   bool begin_destruction(uint32_t id);
   void break_off_destruction(uint32_t id);
   void drop_destroys(int frame);

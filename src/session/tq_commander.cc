@@ -156,8 +156,7 @@ void c_session::run_command(const std::string& line) {
       return;
     case cmd_skip: {
       int n = 1;
-      if (!words.empty() && c_cvt_util::str_to_num(words[0].c_str(), n, 10) != err_last)
-        throw c_error(err_invalid_conversion, words[0]);
+      if (!words.empty()) c_cvt_util::str_to_num_throw(words[0].c_str(), n);
       return machine->skip(n);
     }
     case cmd_reset_session:

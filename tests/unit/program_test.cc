@@ -300,3 +300,11 @@ TEST_F(terminal, control_c_stops_a_program) {
   const std::string next = type("print, 5\n");
   EXPECT_TRUE(next.find("       5\r\n") != std::string::npos && next.find("after it") == std::string::npos) << next;
 }
+
+// Here its signal comes while the condition is computed.
+TEST_F(terminal, stopped_loop_goes_on) {
+  write("turns.pro", "pro turns\n  n = 0\n  repeat if n++ eq 1 then spawn, 'kill -INT $PPID', output until [n] gt [3]\n"
+                     "  print, 'turns', n\nend\n");
+  EXPECT_NE(type("turns\n").find("User interrupt in TURNS"), std::string::npos);
+  EXPECT_NE(type(".continue\n").find("turns       4"), std::string::npos);
+}

@@ -49,7 +49,13 @@ static c_array_desc shape_of_size(const c_data* size) {
   std::copy_n(values.begin() + 1, values[0], extents.elems<int32_t>());
   c_data* list = &extents;
   c_array_desc shape;
-  shape.init(1, &list, c_array_desc::keep_trailing);
+  try {
+    shape.init(1, &list, c_array_desc::keep_trailing);
+  } catch (c_error& e) {
+    e.data = nullptr;  // the error outlives the list, so it names the keyword
+    e.position = s_arg::key_pos(key_size);
+    throw;
+  }
   return shape;
 }
 
