@@ -285,6 +285,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   // ---- runs and errors (tq_run.cc) ----
   enum e_outcome { go_on, go_on_after_error, stop, stop_after_error };
   int drive(int base);
+  int catching_frame();  // -1: nobody catches
   e_outcome recover(std::exception_ptr exception, int base, bool nested);
   e_outcome arrive(const s_travel& t, int base, bool nested);
   e_outcome handle_error(const c_error& error, int base, bool nested);
