@@ -223,7 +223,7 @@ void c_machine::set_catch() {
 }
 
 void c_machine::cancel_catch() {
-  if (!m->catches.empty()) m->catches.pop();
+  if (!m->catches.empty()) m->drop_catch();
 }
 
 }  // namespace tq

@@ -203,7 +203,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
-  while (!catches.empty() && frames[catches.back().frame].has_lost_its_code()) catches.pop();
+  while (!catches.empty() && frames[catches.back().frame].has_lost_its_code()) drop_catch();
   // Code typed at the prompt is no business of the routine that is stopped there.
   const bool caught = !catches.empty() && catches.back().frame >= start;
   if (caught || top->error_mode > 0) report += traceback("Error occured at: ");

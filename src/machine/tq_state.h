@@ -246,6 +246,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   s_activation* begin_again(c_exec* exec, int n_args);
   void end();
   void drop_aside(int frame);
+  void drop_catch();
   void leave();        // ends the top activation
   void unwind(int n);  // until n are left
   void set_top(s_activation* a);
