@@ -74,8 +74,8 @@ const t_rcode* c_machine::s_state::call_found(const t_rcode* pc) {
   std::string name;
   if (has_text) {
     c_data* text = read(cell(pc[2]), 1);
-    text->check_scalar(1);
-    text->check_sg(1);
+    text->check_scalar();  // position 1 means the first argument of the call
+    text->check_sg();
     name = upper(*text->value.sg);
     text->reset_if_tmp();
   }

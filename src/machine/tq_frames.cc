@@ -215,12 +215,6 @@ void c_machine::s_state::drop_aside(int frame) {
   drop_destroys(frame);
 }
 
-// Takes away the newest one, also when it belongs to an outer activation: those above it have counted it.
-void c_machine::s_state::drop_catch() {
-  for (int i = catches.back().frame + 1; i < count(); ++i) --frames[i].n_aside;
-  catches.pop();
-}
-
 inline void c_machine::s_state::end() {
   s_activation& a = *top;
   const int at = index();

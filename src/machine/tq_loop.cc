@@ -287,6 +287,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     }
 
     OP(op_call_sys_fun) OP(op_call_sys_pro) {
+      if (c_signal::sigint) interrupt();  // a line may hold many calls that take long
       top->pc = pc;
       call_builtin(pc, pc, static_cast<c_sys_call*>(pc[2].routine), 0);
       NEXT(pc->length);

@@ -223,7 +223,10 @@ void c_machine::set_catch() {
 }
 
 void c_machine::cancel_catch() {
-  if (!m->catches.empty()) m->drop_catch();
+  if (m->catches.empty()) return;
+  // It may be a caller's. What was called since then knows how many entries there were before.
+  for (int i = m->catches.back().frame + 1; i < m->count(); ++i) --m->frames[i].n_aside;
+  m->catches.pop();
 }
 
 }  // namespace tq

@@ -113,7 +113,8 @@ void c_machine::s_state::deref(c_data* pointer, c_data* result) {
 
 // Makes an operand stand for a value that is needed again: `from` stays as it is, also where it is a reference.
 void c_machine::s_state::move(c_data* from, c_data* to) {
-  if (from->flags & (c_data::SEL | c_data::ASSOC)) throw c_error(err_internal);
+  if (from->flags & c_data::SEL) from = read(from, 1);  // carried out once, for both cells
+  if (from->flags & c_data::ASSOC) throw c_error(err_internal);
   if (from->flags & (c_data::REF | c_data::PTR)) {
     to->free();
     to->header = (to->header & 0xffff0000u) | (from->header & 0xffffu);

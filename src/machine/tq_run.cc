@@ -181,6 +181,14 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
   return stop;
 }
 
+// The activation with the newest CATCH that is still there. It stays in its stack, whose sizes the activations know.
+// Code typed at the prompt is no business of the routine that is stopped there.
+int c_machine::s_state::catching_frame() {
+  for (size_t i = catches.size(); i-- > 0 && catches[i].frame >= start;)
+    if (!frames[catches[i].frame].has_lost_its_code()) return catches[i].frame;
+  return -1;
+}
+
 c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& error, int base, bool nested) {
   std::string report = "% Error: ";
   if (failed) report += failed->name + ": ";
@@ -203,12 +211,10 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
-  while (!catches.empty() && frames[catches.back().frame].has_lost_its_code()) drop_catch();
-  // Code typed at the prompt is no business of the routine that is stopped there.
-  const bool caught = !catches.empty() && catches.back().frame >= start;
-  if (caught || top->error_mode > 0) report += traceback("Error occured at: ");
+  const int catching = catching_frame();
+  if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
-  if (caught) return arrive({s_travel::to_catch, catches.back().frame}, base, nested);
+  if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);
 
   write_lines(machine->err, report);
   int frame = index();

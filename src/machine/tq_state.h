@@ -246,7 +246,6 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   s_activation* begin_again(c_exec* exec, int n_args);
   void end();
   void drop_aside(int frame);
-  void drop_catch();
   void leave();        // ends the top activation
   void unwind(int n);  // until n are left
   void set_top(s_activation* a);
@@ -286,6 +285,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   // ---- runs and errors (tq_run.cc) ----
   enum e_outcome { go_on, go_on_after_error, stop, stop_after_error };
   int drive(int base);
+  int catching_frame();  // -1: nobody catches
   e_outcome recover(std::exception_ptr exception, int base, bool nested);
   e_outcome arrive(const s_travel& t, int base, bool nested);
   e_outcome handle_error(const c_error& error, int base, bool nested);

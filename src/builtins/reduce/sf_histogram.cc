@@ -131,7 +131,10 @@ s_bins<T> find_bins(const s_arg& a) {
     a.key(key)->check_scalar(s_arg::key_pos(key));
     read_key(a, key, array->type, key == k_min ? bins.min : bins.max);
   }
-  if (a.key(k_binsize)) read_key(a, k_binsize, array->type, bins.size);
+  if (a.key(k_binsize)) {
+    a.key(k_binsize)->check_def(s_arg::key_pos(k_binsize));
+    read_key(a, k_binsize, array->type, bins.size);
+  }
   bins.n = bins_key(a);
 
   c_data min, max;
