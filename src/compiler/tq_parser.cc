@@ -240,12 +240,17 @@ s_operand c_parser::variable() {
   return m_gen->call_function(t.text, list);
 }
 
-// A name with parentheses: a function that is known, a variable that is known, or a function that has a file.
+// A name with parentheses: a function that is known, a variable that is known, or a function that has a file. Without
+// arguments or with a keyword it can only be a function, which may come later in the file.
 bool c_parser::is_function(const std::string& name) {
   if (m_gen->options & c_compiler::strictarr || m_session->functions.has(name)) return true;
   uint64_t address;
-  return !m_gen->exec()->has_var(name, address) &&
-         !m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty();
+  if (m_gen->exec()->has_var(name, address)) return false;
+  if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
+  const int first = peek(1).code;
+  if (first != ')' && first != '/' && (first != tok_name || peek(2).code != '=')) return false;
+  if (m_gen->exec()->cls != c_prog::routine) throw c_error(err_can_not_resolve, "function " + name);
+  return true;
 }
 
 s_operand c_parser::parenthesised() {
