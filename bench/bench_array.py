@@ -1,6 +1,5 @@
 """Whole arrays summed, searched, sorted, turned and counted, beside NumPy."""
-import subprocess
-from timing import seconds, tq_seconds
+from timing import python_has, python_seconds, tq_seconds
 
 CASES = [
     # what, elements, statement of tq, of NumPy
@@ -14,31 +13,11 @@ CASES = [
 ]
 
 
-def tq(n, statement):
-    return tq_seconds(f"""a = randomu(1, {n})
-m = reform(a, 2000, {n // 2000})
-best = 9d
-for i = 0, 6 do begin & t = systime(1) & {statement} & best = best < (systime(1) - t) & end
-print, best
-""")
-
-
-def numpy(n, statement):
-    return seconds(["/usr/bin/python3", "-c", f"""
-import time, numpy as np
-a = np.random.rand({n}).astype(np.float32)
-m = a.reshape({n // 2000}, 2000)
-best = 9
-for i in range(7):
-    t = time.time()
-    {statement}
-    best = min(best, time.time() - t)
-print(best)
-"""])
-
-
 def rows():
-    if subprocess.run(["/usr/bin/python3", "-c", "import numpy"], stderr=subprocess.DEVNULL).returncode:
+    if not python_has("numpy"):
         return
     for what, n, ours, theirs in CASES:
-        yield what, tq(n, ours), "NumPy", numpy(n, theirs)
+        yield (what, tq_seconds(f"a = randomu(1, {n}) & m = reform(a, 2000, {n // 2000})", ours), "NumPy",
+               python_seconds(f"""import numpy as np
+a = np.random.rand({n}).astype(np.float32)
+m = a.reshape({n // 2000}, 2000)""", theirs))

@@ -1,7 +1,7 @@
 """Loops, subscripts, calls and the collection of the heap, beside the same programs in Python."""
 import pathlib
 import tempfile
-from timing import seconds, tq_seconds
+from timing import python_seconds, tq_seconds
 
 ROUTINES = """function fibonacci, n
   if n lt 2 then return, n
@@ -22,7 +22,7 @@ end
 pro routines
 end
 """
-PYTHON = """import time
+FUNCTIONS = """
 def fibonacci(n):
     if n < 2: return n
     return fibonacci(n-1) + fibonacci(n-2)
@@ -36,31 +36,16 @@ def count_large():
         if a[i] > 500000: c = c + 1
 def recurse():
     fibonacci(24)
-best = 9
-for i in range(5):
-    t = time.time()
-    {}()
-    best = min(best, time.time() - t)
-print(best)
 """
 CASES = [("s = s + 1d / i, 3 million times", "sum_up"), ("a[i] with an IF, a million times", "count_large"),
          ("recursive Fibonacci of 24", "recurse")]
 
 
-def tq(routine):
+def rows():
     with tempfile.TemporaryDirectory() as folder:
         pathlib.Path(folder, "routines.pro").write_text(ROUTINES)
-        return tq_seconds(f"""!path = '{folder}'
-routines
-best = 9d
-for i = 0, 4 do begin & t = systime(1) & {routine} & best = best < (systime(1) - t) & end
-print, best
-""")
-
-
-def rows():
-    for what, routine in CASES:
-        yield what, tq(routine), "Python", seconds(["/usr/bin/python3", "-c", PYTHON.format(routine)])
-    yield "HEAP_GC of a million pointers", tq_seconds("""p = ptrarr(1000000L, /allocate_heap)
-t = systime(1) & heap_gc & print, systime(1) - t
-"""), "a second", 1.0
+        for what, routine in CASES:
+            yield (what, tq_seconds(f"!path = '{folder}'\nroutines", routine), "Python",
+                   python_seconds(FUNCTIONS, f"{routine}()"))
+    yield ("HEAP_GC of a million pointers", tq_seconds("p = ptrarr(1000000L, /allocate_heap)", "heap_gc"), "a second",
+           1.0)

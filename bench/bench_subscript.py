@@ -1,6 +1,5 @@
 """Elements picked and replaced by index arrays, beside NumPy."""
-import subprocess
-from timing import seconds, tq_seconds
+from timing import python_has, python_seconds, tq_seconds
 
 N = 10_000_000
 CASES = [
@@ -14,35 +13,15 @@ CASES = [
 ]
 
 
-def tq(statement):
-    return tq_seconds(f"""a = findgen({N})
+def rows():
+    if not python_has("numpy"):
+        return
+    for what, ours, theirs in CASES:
+        yield (what, tq_seconds(f"""a = findgen({N})
 v = randomu(1, {N})
 idx = long(randomu(2, {N}) * {N})
-w = lindgen({N})
-best = 9d
-for i = 0, 4 do begin & t = systime(1) & {statement} & best = best < (systime(1) - t) & end
-print, best
-""")
-
-
-def numpy(statement):
-    return seconds(["/usr/bin/python3", "-c", f"""
-import time, numpy as np
+w = lindgen({N})""", ours), "NumPy", python_seconds(f"""import numpy as np
 a = np.arange({N}, dtype=np.float32)
 v = np.random.rand({N}).astype(np.float32)
 idx = np.random.randint(0, {N}, {N})
-w = np.arange({N})
-best = 9
-for i in range(5):
-    t = time.time()
-    {statement}
-    best = min(best, time.time() - t)
-print(best)
-"""])
-
-
-def rows():
-    if subprocess.run(["/usr/bin/python3", "-c", "import numpy"], stderr=subprocess.DEVNULL).returncode:
-        return
-    for what, ours, theirs in CASES:
-        yield what, tq(ours), "NumPy", numpy(theirs)
+w = np.arange({N})""", theirs))

@@ -1,10 +1,16 @@
-"""Helpers of the benchmarks: each runs a program that measures itself and prints the seconds as its last word."""
+"""Helpers of the benchmarks. A statement is timed several times by the program that runs it, which prints the shortest
+time as its last word."""
 import pathlib
 import subprocess
 import sys
 import tempfile
 
+PYTHON = "/usr/bin/python3"  # Debian's packages may be missing in another one
 TQ = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else "build/bin/tq").resolve()
+
+
+def python_has(module):
+    return subprocess.run([PYTHON, "-c", f"import {module}"], stderr=subprocess.DEVNULL).returncode == 0
 
 
 def seconds(command):
@@ -15,18 +21,26 @@ def seconds(command):
     return float(words[-1])
 
 
-def tq_seconds(program):
-    """Runs lines of the language, which take their time with SYSTIME(1)."""
+def tq_seconds(setup, statement, rounds=5, repeats=1):
+    """The time of a statement of the language; with repeats, of each where a single one is too short."""
     with tempfile.TemporaryDirectory() as folder:
         source = pathlib.Path(folder, "bench.pro")
-        source.write_text(program)
+        source.write_text(f"""{setup}
+best = 9d
+for i = 1, {rounds} do begin & t = systime(1) & for k = 1, {repeats} do {statement} & $
+  best = best < (systime(1) - t) & end
+print, best / {repeats}
+""")
         return seconds([TQ, source])
 
 
-def cxx_seconds(program):
-    """Builds and runs a C++ program; OpenMP gives it as many threads as the machine has."""
-    with tempfile.TemporaryDirectory() as folder:
-        source, binary = pathlib.Path(folder, "bench.cc"), pathlib.Path(folder, "bench")
-        source.write_text(program)
-        subprocess.run(["g++", "-std=c++20", "-O3", "-fopenmp", source, "-o", binary], check=True)
-        return seconds([binary])
+def python_seconds(setup, statement, rounds=5, repeats=1):
+    return seconds([PYTHON, "-c", f"""import time
+{setup}
+best = 9
+for i in range({rounds}):
+    t = time.time()
+    for k in range({repeats}): {statement}
+    best = min(best, time.time() - t)
+print(best / {repeats})
+"""])

@@ -16,11 +16,21 @@ size_t c_generator::last_index(t_pcode base, int dimension, s_operand& o) {
   return m_last + 3;
 }
 
-// A further access to a pending selection belongs to it.
-s_operand c_generator::pending(s_operand& base, size_t at, t_pcode cell) {
-  const bool is_first = base.form != s_operand::access && base.form != s_operand::selection;
-  s_operand o = result(cell, is_first ? s_operand::access : s_operand::selection);
-  o.at = at;
+static bool is_pending(const s_operand& o) {
+  return o.form == s_operand::access || o.form == s_operand::selection;
+}
+
+// The cell for the selection of an access. A further access to a pending selection belongs to it.
+t_pcode c_generator::selection_cell(const s_operand& base) {
+  if (is_pending(base)) return base.cell;
+  hold(base.cell);
+  return new_temp();
+}
+
+// What the instruction of an access, the last one, has left behind.
+s_operand c_generator::accessed(const s_operand& base) {
+  s_operand o = result(m_code.back(), is_pending(base) ? s_operand::selection : s_operand::access);
+  o.at = m_last;
   o.is_target = true;
   return o;
 }
@@ -37,14 +47,12 @@ static int access_opcode(const std::vector<s_subscript>& s) {
 
 s_operand c_generator::subscript(s_operand& base, const std::vector<s_subscript>& subscripts) {
   settle(base);
-  const bool goes_on = base.form == s_operand::access || base.form == s_operand::selection;
-  if (goes_on && base.in_parens) emit(op_sel_sep, {base.cell});
+  if (is_pending(base) && base.in_parens) emit(op_sel_sep, {base.cell});
 
   size_t n_operands = 0;
   for (const s_subscript& s : subscripts) n_operands += s.n;
   const int op = access_opcode(subscripts);
   begin_instruction(op);
-  const size_t at = m_last;
   put(base.cell);
   if (op == op_sel_level || op == op_sel_sub) put(number(subscripts.size()));
   if (op == op_sel_vals) put(number(n_operands));
@@ -57,29 +65,21 @@ s_operand c_generator::subscript(s_operand& base, const std::vector<s_subscript>
       put(s.operands[i]);
       release(s.operands[i]);
     }
-  if (!goes_on) hold(base.cell);
-  const t_pcode to = goes_on ? base.cell : new_temp();
-  put(to);
-  return pending(base, at, to);
+  put(selection_cell(base));
+  return accessed(base);
 }
 
 s_operand c_generator::tag(s_operand& base, const std::string& name) {
   settle(base);
-  const bool goes_on = base.form == s_operand::access || base.form == s_operand::selection;
-  if (!goes_on) hold(base.cell);
-  const t_pcode to = goes_on ? base.cell : new_temp();
-  emit(op_sel_tag_name, {base.cell, number(name_id(name)), {}, {}, to});
-  return pending(base, m_last, to);
+  emit(op_sel_tag_name, {base.cell, number(name_id(name)), {}, {}, selection_cell(base)});
+  return accessed(base);
 }
 
 s_operand c_generator::tag(s_operand& base, s_operand& index) {
   const t_pcode i = value(index);
-  const bool goes_on = base.form == s_operand::access || base.form == s_operand::selection;
-  if (!goes_on) hold(base.cell);
-  const t_pcode to = goes_on ? base.cell : new_temp();
-  emit(op_sel_tag_index, {base.cell, i, {}, {}, to});
+  emit(op_sel_tag_index, {base.cell, i, {}, {}, selection_cell(base)});
   hold(i);
-  return pending(base, m_last, to);
+  return accessed(base);
 }
 
 s_operand c_generator::structure(const std::string& name, const std::vector<s_field>& fields) {

@@ -182,7 +182,8 @@ private:
   void jump_on(int opcode, s_operand& condition, unsigned label);
   bool join_comparison(arch::t_pcode result, int opcode, unsigned label);
   bool write_to(arch::t_pcode result, arch::t_pcode target);
-  s_operand pending(s_operand& base, size_t at, arch::t_pcode cell);
+  arch::t_pcode selection_cell(const s_operand& base);
+  s_operand accessed(const s_operand& base);
   bool detach(const s_operand& target, std::vector<arch::t_pcode>* access);
   void attach(const std::vector<arch::t_pcode>& access, int form, arch::t_pcode value);
   void update(const std::vector<arch::t_pcode>& access, int opcode, arch::t_pcode by);

@@ -1,5 +1,6 @@
 // Tokens and expressions.
 #include "compiler/tq_parser.h"
+#include <algorithm>
 #include "session/tq_system.h"
 
 namespace tq {
@@ -69,41 +70,27 @@ s_operand c_parser::logical() {
   return left;
 }
 
-s_operand c_parser::bitwise() {
-  s_operand left = relation();
+// One level of binary operators, which apply from left to right. `tighter` reads what stands between them.
+s_operand c_parser::operators(s_operand left, std::initializer_list<s_operator> level,
+                              s_operand (c_parser::*tighter)()) {
   for (;;) {
-    int op;
-    switch (peek().code) {
-      case tok_and: op = op_and; break;
-      case tok_or: op = op_or; break;
-      case tok_xor: op = op_xor; break;
-      default: return left;
-    }
+    const int code = peek().code;
+    const auto op = std::find_if(level.begin(), level.end(), [=](const s_operator& o) { return o.token == code; });
+    if (op == level.end()) return left;
     take();
     m_gen->settle(left);
-    s_operand right = relation();
-    left = m_gen->binary(op, left, right);
+    s_operand right = (this->*tighter)();
+    left = m_gen->binary(op->opcode, left, right);
   }
 }
 
+s_operand c_parser::bitwise() {
+  return operators(relation(), {{tok_and, op_and}, {tok_or, op_or}, {tok_xor, op_xor}}, &c_parser::relation);
+}
+
 s_operand c_parser::relation() {
-  s_operand left = sum();
-  for (;;) {
-    int op;
-    switch (peek().code) {
-      case tok_eq: op = op_eq; break;
-      case tok_ne: op = op_ne; break;
-      case tok_ge: op = op_ge; break;
-      case tok_gt: op = op_gt; break;
-      case tok_le: op = op_le; break;
-      case tok_lt: op = op_lt; break;
-      default: return left;
-    }
-    take();
-    m_gen->settle(left);
-    s_operand right = sum();
-    left = m_gen->binary(op, left, right);
-  }
+  return operators(sum(), {{tok_eq, op_eq}, {tok_ne, op_ne}, {tok_ge, op_ge}, {tok_gt, op_gt}, {tok_le, op_le},
+                           {tok_lt, op_lt}}, &c_parser::sum);
 }
 
 // A sign or NOT stands only before the first term, and applies to all of it.
@@ -118,39 +105,12 @@ s_operand c_parser::sum() {
   } else {
     left = product();
   }
-  for (;;) {
-    int op;
-    switch (peek().code) {
-      case '+': op = op_add; break;
-      case '-': op = op_sub; break;
-      case '<': op = op_min; break;
-      case '>': op = op_max; break;
-      default: return left;
-    }
-    take();
-    m_gen->settle(left);
-    s_operand right = product();
-    left = m_gen->binary(op, left, right);
-  }
+  return operators(left, {{'+', op_add}, {'-', op_sub}, {'<', op_min}, {'>', op_max}}, &c_parser::product);
 }
 
 s_operand c_parser::product() {
-  s_operand left = power();
-  for (;;) {
-    int op;
-    switch (peek().code) {
-      case '*': op = op_mul; break;
-      case '/': op = op_div; break;
-      case tok_mod: op = op_mod; break;
-      case tok_matmul: op = op_matmul; break;
-      case tok_matmul2: op = op_matmul2; break;
-      default: return left;
-    }
-    take();
-    m_gen->settle(left);
-    s_operand right = power();
-    left = m_gen->binary(op, left, right);
-  }
+  return operators(power(), {{'*', op_mul}, {'/', op_div}, {tok_mod, op_mod}, {tok_matmul, op_matmul},
+                             {tok_matmul2, op_matmul2}}, &c_parser::power);
 }
 
 s_operand c_parser::power() {

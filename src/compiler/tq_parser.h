@@ -1,6 +1,7 @@
 // The parser: recognises the constructs of the language by recursive descent and has the generator write their code at
 // once. It reads no further than it must, since a statement may decide how the text behind it is to be read.
 #pragma once
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -52,11 +53,14 @@ private:
   void for_statement();
   void while_statement();
   void repeat_statement();
-  void case_statement();
-  void switch_statement();
+  void branches(bool run_on);
   void assignment_or_call();
 
   // ---- expressions ----
+  struct s_operator {
+    int token, opcode;
+  };
+  s_operand operators(s_operand left, std::initializer_list<s_operator> level, s_operand (c_parser::*tighter)());
   s_operand expression();
   s_operand logical();
   s_operand bitwise();

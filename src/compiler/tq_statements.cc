@@ -1,4 +1,5 @@
 // Statements, routines and whole units.
+#include <utility>
 #include "compiler/tq_parser.h"
 #include "session/tq_system.h"
 
@@ -157,8 +158,8 @@ bool c_parser::statement() {
     case tok_for: for_statement(); break;
     case tok_while: while_statement(); break;
     case tok_repeat: repeat_statement(); break;
-    case tok_case: case_statement(); break;
-    case tok_switch: switch_statement(); break;
+    case tok_case: branches(false); break;
+    case tok_switch: branches(true); break;
     case tok_goto:
       take();
       expect(',');
@@ -298,9 +299,8 @@ void c_parser::repeat_statement() {
   m_gen->place(end);
 }
 
-static bool ends_cases(int code, int word) { return code == word || code == tok_end; }
-
-void c_parser::case_statement() {
+// CASE, which leaves at the end of a branch, and SWITCH, whose branches run on into the next one, past its test.
+void c_parser::branches(bool run_on) {
   take();
   s_operand selector = expression();
   expect(tok_of);
@@ -309,63 +309,29 @@ void c_parser::case_statement() {
   expect('\n');
   const unsigned end = m_gen->new_label();
   m_gen->begin_block(end, c_generator::no_label);
+  const auto at_end = [&] { return peek().code == tok_end || peek().code == (run_on ? tok_endswitch : tok_endcase); };
+  unsigned behind = run_on ? m_gen->new_label() : end;  // where a branch leads
   bool has_else = false;
   do {
     const unsigned next = m_gen->new_label();
     s_operand value = expression();
     expect(':');
     m_gen->case_test(cell, value, next);
+    if (run_on) m_gen->place(std::exchange(behind, m_gen->new_label()));
     statement_or_none();
-    m_gen->jump(end);
+    m_gen->jump(behind);
     m_gen->place(next);
     expect('\n');
     has_else = take_if(tok_else);
-  } while (!has_else && !ends_cases(peek().code, tok_endcase));
+  } while (!has_else && !at_end());
+  if (run_on) m_gen->place(behind);
   if (has_else) {
     expect(':');
     statement_or_none();
     expect('\n');
-    if (!ends_cases(peek().code, tok_endcase)) unexpected();
-  } else {
+    if (!at_end()) unexpected();
+  } else if (!run_on) {
     m_gen->no_match();
-  }
-  take();
-  m_gen->place(end);
-  m_gen->end_block();
-  m_gen->end_case(cell);
-}
-
-// Each branch runs on into the next one, past its test.
-void c_parser::switch_statement() {
-  take();
-  s_operand selector = expression();
-  expect(tok_of);
-  const arch::t_pcode cell = m_gen->begin_case(selector);
-  m_gen->end_statement();
-  expect('\n');
-  const unsigned end = m_gen->new_label();
-  m_gen->begin_block(end, c_generator::no_label);
-  unsigned body = m_gen->new_label();
-  bool has_else = false;
-  do {
-    const unsigned next = m_gen->new_label();
-    s_operand value = expression();
-    expect(':');
-    m_gen->case_test(cell, value, next);
-    m_gen->place(body);
-    statement_or_none();
-    body = m_gen->new_label();
-    m_gen->jump(body);
-    m_gen->place(next);
-    expect('\n');
-    has_else = take_if(tok_else);
-  } while (!has_else && !ends_cases(peek().code, tok_endswitch));
-  m_gen->place(body);
-  if (has_else) {
-    expect(':');
-    statement_or_none();
-    expect('\n');
-    if (!ends_cases(peek().code, tok_endswitch)) unexpected();
   }
   take();
   m_gen->place(end);

@@ -30,6 +30,15 @@ void cvt_special(int n, c_data::e_type from, int from_struct, S source, c_data::
   }
 }
 
+// The size of elements that are copied as they are, many at once; else 0.
+int byte_size(c_data::e_type from, int from_struct, c_data::e_type to, int to_struct) {
+  if (from != to) return 0;
+  if (c_data::ms_types[from].is_heap_ref) return c_data::ms_types[from].size;
+  if (from != c_data::STRUCT || from_struct != to_struct) return 0;
+  const c_struct_desc* d = c_data::ms_strucs->values[size_t(from_struct)];
+  return d->plain_copy ? d->size : 0;
+}
+
 // Where element i lies: in an array, or where a list of addresses says.
 auto in_array(const void* p) { return [p](int i, int size) { return static_cast<const char*>(p) + int64_t(i) * size; }; }
 auto in_array(void* p) { return [p](int i, int size) { return static_cast<char*>(p) + int64_t(i) * size; }; }
@@ -65,7 +74,11 @@ void c_data::cvt(e_type from, int from_struct, const void* src, e_type to, int t
 
 void c_data::cvt(int n, e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst) {
   const s_cvt_kernels* k = cvt_kernels(from, to);
-  if (!k) return cvt_special(n, from, from_struct, in_array(src), to, to_struct, in_array(dst));
+  if (!k) {
+    if (const int size = byte_size(from, from_struct, to, to_struct)) memmove(dst, src, size_t(n) * size);
+    else cvt_special(n, from, from_struct, in_array(src), to, to_struct, in_array(dst));
+    return;
+  }
   if (n <= 9999) return k->aa(n, src, dst);
   run_kernel(k->chunk, n, const_cast<void*>(src), ms_types[from].size, dst, ms_types[to].size);
 }

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <clocale>
 #include <cstdlib>
+#include <cstring>
 #include "convert/tq_convert.h"
 
 namespace tq {
@@ -162,7 +163,7 @@ void c_cvt_util::str_to_num_throw(const char* text, T& v, int base, int* used) {
     return;
   }
   e_errno code = read_element(text, v, base, used);
-  if (code != err_last) throw c_error(code);
+  if (code != err_last) throw c_error(code, std::string(text, strnlen(text, 60)));
 }
 
 namespace {

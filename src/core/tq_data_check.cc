@@ -82,9 +82,9 @@ void c_data::check_dat(int position) const {
 }
 
 void c_data::check_misc_marked(e_type t, const c_array_desc* d) const {
-  if (access & READ_ONLY) throw c_error(err_fixed_value, 0);
-  if (access & FIXED_TYPE && type != t) throw c_error(err_fixed_type, 0);
-  if (access & FIXED_SIZE && is_array() != (d != nullptr)) throw c_error(err_fixed_size, 0);
+  if (access & READ_ONLY) throw c_error(err_fixed_value, this);
+  if (access & FIXED_TYPE && type != t) throw c_error(err_fixed_type, this);
+  if (access & FIXED_SIZE && is_array() != (d != nullptr)) throw c_error(err_fixed_size, this);
 }
 
 int c_data::subchk(int i) const {

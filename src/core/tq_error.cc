@@ -13,11 +13,18 @@ const std::string c_error::ms_msgs[err_count] = {
 #undef TQ_ERROR
 };
 
-// A cell on the stack is gone when the error is reported; this one has no name either.
-static const c_data s_unnamed;
+// What has no name of its own may be gone when the error is reported: cells on the stack and temporaries. These stand
+// for them.
+static const c_data s_unnamed, s_expression(c_data::seg_temp);
 
-c_error::c_error(e_errno code, const c_data* data)
-    : code(code), data(data && data->segment == c_data::seg_local ? &s_unnamed : data) {}
+static const c_data* lasting(const c_data* data) {
+  if (!data) return nullptr;
+  if (data->segment == c_data::seg_local) return &s_unnamed;
+  if (data->segment != c_data::seg_temp) return data;
+  return data->flags & c_data::REF && data->kind == c_data::ref_cell ? data->target : &s_expression;
+}
+
+c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(data)) {}
 
 const std::string& c_error::format(const std::string& name) const {
   const std::string& message = ms_msgs[code];

@@ -1,12 +1,15 @@
 // The pool behind run_threads: cuts a chain of element work into pieces that the calling thread and parked worker
 // threads take in turn.
 #include <signal.h>
+#include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
 #include <atomic>
 #include <cfenv>
 #include <cmath>
 #include <memory>
+#include <new>
+#include <optional>
 #include <utility>
 #include "core/tq_thread.h"
 #include "core/tq_util.h"
@@ -17,6 +20,22 @@ namespace {
 
 constexpr int n_slices = 32;
 constexpr int fp_flags = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW;
+
+// Address space for block buffers. Work uses few of them, and pages take memory only when they are used.
+class c_pages {
+public:
+  explicit c_pages(size_t size) : m_size(size) {
+    m_data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (m_data == MAP_FAILED) throw std::bad_alloc();
+  }
+  ~c_pages() { munmap(m_data, m_size); }
+  c_pages(const c_pages&) = delete;
+  unsigned char* data() const { return static_cast<unsigned char*>(m_data); }
+
+private:
+  size_t m_size;
+  void* m_data;
+};
 
 // A thread of the pool with its copies of the work items. The first is the calling thread's.
 struct s_worker {
@@ -77,7 +96,7 @@ private:
   int m_cache = 32;                    // kilobytes
   int m_min_elts = 0, m_max_elts = 0;  // 0: no limit
   std::vector<std::unique_ptr<s_worker>> m_workers;
-  unsigned char* m_scratch = nullptr;
+  std::optional<c_pages> m_scratch;
   c_mutex m_shared_mutex;  // for kernels
 
   size_t m_started = 1;   // workers that have a thread, the caller among them
@@ -98,8 +117,7 @@ private:
 };
 
 void c_thread_pool::reconfig(int nthread, int cache_kb, int min_elts, int max_elts) {
-  if (m_scratch) c_util::free32(m_scratch);
-  m_scratch = nullptr;
+  m_scratch.reset();
   m_nthread = std::max(nthread, 1);
   m_cache = std::max(cache_kb, 1);
   m_min_elts = min_elts;
@@ -117,8 +135,9 @@ void c_thread_pool::reconfig(int nthread, int cache_kb, int min_elts, int max_el
 void c_thread_pool::need_scratch() {
   if (m_scratch) return;
   size_t share = slice_size() * n_slices;
-  m_scratch = static_cast<unsigned char*>(c_util::alloc32(share * size_t(m_nthread)));
-  for (int i = 0; i < m_nthread; ++i) m_workers[size_t(i)]->set_slices(m_scratch + share * size_t(i), slice_size());
+  m_scratch.emplace(share * size_t(m_nthread));
+  for (size_t i = 0; i < size_t(m_nthread); ++i)
+    m_workers[i]->set_slices(m_scratch->data() + share * i, slice_size());
 }
 
 // The more work there is for each element, the earlier threads pay.
@@ -179,9 +198,11 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
     c.threaded = chain.threaded;
     c.thread = &w->thread;
   }
-  // All items finish one block before the next begins. It takes a quarter of the cache: the rest is for what memory
-  // sends ahead, without which the chain runs at half the speed.
-  int32_t block = chain.nchunk == 1 ? count : (m_cache * 256 / chain.elem_bytes & ~15) + 16;
+  // All items finish one block before the next begins. It takes a quarter of the cache, and less when the data comes
+  // from memory, which sends without a pause only when it is soon asked for more.
+  const bool is_large = int64_t(chain.nelem) * chain.elem_bytes > (64 << 20);
+  const int32_t elements = m_cache * (is_large ? 48 : 256) / chain.elem_bytes;
+  const int32_t block = chain.nchunk == 1 ? count : (elements & ~15) + 16;
   do {
     int32_t n = std::min(count, block);
     for (s_chunk& c : w->items) {

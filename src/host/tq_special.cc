@@ -6,6 +6,7 @@
 // The library's inverse beta functions confuse the compiler's search for unset variables.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <math.h>
+#include <xmmintrin.h>
 #include <boost/math/distributions/chi_squared.hpp>
 #include <boost/math/distributions/fisher_f.hpp>
 #include <boost/math/distributions/normal.hpp>
@@ -13,6 +14,7 @@
 #include <boost/math/special_functions/bessel.hpp>
 #include <boost/math/special_functions/beta.hpp>
 #include <boost/math/special_functions/gamma.hpp>
+#include <boost/math/special_functions/log1p.hpp>
 #include <boost/math/special_functions/zeta.hpp>
 #include <algorithm>
 #include <cmath>
@@ -37,14 +39,19 @@ static constexpr double pi = 3.14159265358979323846;
 static constexpr double infinity = std::numeric_limits<double>::infinity();
 static constexpr double no_number = std::numeric_limits<double>::quiet_NaN();
 
-// The value of f, or NaN: in a few corners the library throws in spite of its policy.
+// A value that the library computes. `arguments` is their sum: with a NaN among them it would loop or call itself for
+// ever. It throws in a few corners in spite of its policy, and raises floating-point flags on its way to good values.
 template <class F>
-static double quietly(F&& f) {
+static double compute(double arguments, F&& f) {
+  if (std::isnan(arguments)) return no_number;
+  const unsigned flags = _mm_getcsr();
+  double value = no_number;
   try {
-    return f();
+    value = f();
   } catch (const std::exception&) {
-    return no_number;
   }
+  _mm_setcsr(flags | (std::isnan(value) ? _MM_EXCEPT_INVALID : std::isinf(value) ? _MM_EXCEPT_OVERFLOW : 0));
+  return value;
 }
 
 // The product overflows or vanishes for large x, where the asymptotic series takes over.
@@ -109,42 +116,61 @@ std::complex<double> gamma(std::complex<double> z) {
 }
 
 double beta(double a, double b) {
-  if (a > 0 && b > 0) return bm::beta(a, b, policy);
+  // Arguments not far below 0 are led above it by the recurrence, which keeps the digits that logarithms lose.
+  double factor = 1;
+  if (a > -100 && b > -100) {
+    for (; a < 0; ++a) factor *= (a + b) / a;
+    for (; b < 0; ++b) factor *= (a + b) / b;
+  }
+  if (a > 0 && b > 0) return factor * compute(a + b, [=] { return bm::beta(a, b, policy); });
   int sign_a, sign_b, sign_ab;
   const double ln = lgamma_r(a, &sign_a) + lgamma_r(b, &sign_b) - lgamma_r(a + b, &sign_ab);
-  return sign_a * sign_b * sign_ab * std::exp(ln);
+  return factor * sign_a * sign_b * sign_ab * std::exp(ln);
 }
 
 std::complex<double> beta(std::complex<double> a, std::complex<double> b) {
   return std::exp(lngamma(a) + lngamma(b) - lngamma(a + b));
 }
 
-// Of a large a, where the library becomes slow and loses digits, the function is that of the normal distribution and a
-// term for its skewness.
+// Of a large a the function is that of the normal distribution and a term for its skewness.
 static double igamma_of_large(double a, double x) {
   const double d = (x - a) / a;
   if (std::abs(d) > 0.01) return d > 0;
-  double sum = 0;  // (d - log(1 + d)) / d^2
-  for (int k = 9; k >= 2; --k) sum = 1. / k - d * sum;
-  const double y = d * std::sqrt(2 * sum);
+  const double y = std::copysign(std::sqrt(-2 * bm::log1pmx(d, policy)), d);
   const double skewness = ((y / 864 - 2 / 135.) * y + 1 / 12.) * y - 1 / 3.;
   return 0.5 * std::erfc(-y * std::sqrt(a / 2)) - skewness * std::exp(-a * y * y / 2) / std::sqrt(2 * pi * a);
 }
+
+// The power series, with its factor x^a exp(-x) / gamma(a + 1) in a form that keeps its digits for a large a.
+static double igamma_tail(double a, double x) {
+  double sum = 1, term = 1;
+  for (double n = a + 1; term > 1e-17 * sum; ++n) sum += term *= x / n;
+  const double stirling = 1 / (12 * a) - 1 / (360 * a * a * a);
+  return std::exp(a * bm::log1pmx((x - a) / a, policy) - stirling) / std::sqrt(2 * pi * a) * sum;
+}
+
 static constexpr double large_a = 1e8;
 
-double igamma(double a, double x) { return a > large_a ? igamma_of_large(a, x) : bm::gamma_p(a, x, policy); }
-double ibeta(double a, double b, double x) { return bm::ibeta(a, b, x, policy); }
+// The library is slow for a large a and loses digits there, first in the lower tail.
+double igamma(double a, double x) {
+  if (a > large_a) return igamma_of_large(a, x);
+  if (a > 1e3 && x > a / 2 && x < a - 8 * std::sqrt(a)) return igamma_tail(a, x);
+  return compute(a + x, [=] { return bm::gamma_p(a, x, policy); });
+}
+
+double ibeta(double a, double b, double x) {
+  return compute(a + b + x, [=] { return bm::ibeta(a, b, x, policy); });
+}
 
 // ---- Bessel functions ----
 
-// The library takes a time that grows with the order, up to seconds, and loops for infinities and NaN. A large order
-// far above x has reached its limit; near x and below it nothing is computed.
+// The library takes a time that grows with the order, up to seconds, and loops for infinities. A large order far above
+// x has reached its limit; near x and below it nothing is computed.
 template <class F>
 static double bessel(F&& f, double x, double order, double at_infinity, double at_large_order) {
   static constexpr double largest_order = 1e6;
-  if (std::isnan(x + order)) return no_number;
   if (order > largest_order) return x < order / 2 ? at_large_order : no_number;
-  return std::isinf(x) ? at_infinity : quietly(f);
+  return compute(x + order, [&] { return std::isinf(x) ? at_infinity : f(); });
 }
 
 double bessel_i(double x, double order) {
@@ -168,20 +194,23 @@ double bessel_y(double x, double order) {
 template <class D>
 static double probability(const D& distribution, double x) {
   if (std::isinf(x)) return x > 0;
-  return quietly([&] { return bm::cdf(distribution, x); });
+  return compute(x, [&] { return bm::cdf(distribution, x); });
 }
 
 template <class D>
 static double cutoff(const D& distribution, double p, double lowest) {
   if (p == 0) return infinity;
   if (p == 1) return lowest;
-  return quietly([&] { return bm::quantile(bm::complement(distribution, p)); }) + 0.0;  // no negative zero
+  return compute(p, [&] { return bm::quantile(bm::complement(distribution, p)); }) + 0.0;  // no negative zero
 }
 
 double normal_cdf(double x) { return 0.5 * std::erfc(-x / std::sqrt(2.)); }
 double normal_cutoff(double p) { return cutoff(bm::normal_distribution<double, t_policy>(), p, -infinity); }
 
-double t_cdf(double x, double df) { return probability(bm::students_t_distribution<double, t_policy>(df), x); }
+double t_cdf(double x, double df) {
+  if (df == 1) return std::atan2(1, -x) / pi;  // the library loses digits near 0
+  return probability(bm::students_t_distribution<double, t_policy>(df), x);
+}
 double t_cutoff(double p, double df) {
   return cutoff(bm::students_t_distribution<double, t_policy>(df), p, -infinity);
 }
@@ -200,6 +229,12 @@ static auto f_distribution(double dfn, double dfd) {
   return bm::fisher_f_distribution<double, t_policy>(std::min(dfn, most), std::min(dfd, most));
 }
 double f_cdf(double x, double dfn, double dfd) { return probability(f_distribution(dfn, dfd), x); }
-double f_cutoff(double p, double dfn, double dfd) { return cutoff(f_distribution(dfn, dfd), p, 0); }
+double f_cutoff(double p, double dfn, double dfd) {
+  const auto distribution = f_distribution(dfn, dfd);
+  const double half = distribution.degrees_of_freedom2() / 2;
+  // Here the library loses the digits of a small p. The sum leaves no negative zero.
+  if (dfn == 2) return half * std::expm1(-std::log(p) / half) + 0.0;
+  return cutoff(distribution, p, 0);
+}
 
 }  // namespace tq::special

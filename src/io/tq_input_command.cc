@@ -118,7 +118,8 @@ c_input_command::s_editor::~s_editor() {
 }
 
 bool c_input_command::s_editor::read_line(std::string& line) {
-  if (std::exchange(c_signal::terminal, 0)) el_resize(editor);
+  c_signal::terminal = 0;
+  el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
   int n;
   const char* text = el_gets(editor, &n);
   if (!text || n <= 0) return false;
@@ -142,12 +143,15 @@ static bool is_journal_command(const std::string& line) {
   return !isalnum(static_cast<unsigned char>(next)) && next != '_' && next != '$';
 }
 
+// There is one, whatever a program has stored in !PROMPT.
+static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
+
 int c_input_command::read_line(int mode, const std::string& data_prompt) {
   const bool takes_all = continued || verbatim;
   if (mode == 1) c_signal::sigint = 0;  // pressed while nothing ran
   do {
     if (m) {
-      m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : g_session->get_sysvar_string("PROMPT");
+      m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
       token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
     } else {
       token_start = token_end = 0;

@@ -52,8 +52,8 @@ public:
 
   // text input
   int read_line(std::string& line, int must);  // 0 at the end, error 9 when *must*
-  int get_read_pos(char** out, e_space mode);
-  void adv_read_pos(int n);
+  int64_t get_read_pos(char** out, e_space mode);
+  void adv_read_pos(int64_t n);
 
   // raw bytes and values
   void writeu(const void* data, int64_t n);

@@ -267,6 +267,7 @@ void c_file_unit::echo(const char* text, size_t n) {
 void c_file_unit::journal_line(const std::string& line) {
   if (!ms_journal) return;
   try {
+    if (ms_journal->column) ms_journal->write();  // output without a line end would make a comment of it
     ms_journal->write_nl(line);
   } catch (const c_error&) {
     ms_journal->m->lost = true;
@@ -345,7 +346,7 @@ int c_file_unit::read_line(std::string& line, int must) {
   return 1;
 }
 
-int c_file_unit::get_read_pos(char** out, e_space mode) {
+int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
   static const char* const blanks = " \t\n\v\f\r";
   check_read();
   const bool used_up = mode == non_blank ? m->line.find_first_not_of(blanks, m->at) == std::string::npos
@@ -359,10 +360,10 @@ int c_file_unit::get_read_pos(char** out, e_space mode) {
     } while (mode == non_blank && m->line.find_first_not_of(blanks) == std::string::npos);
   }
   *out = m->line.data() + m->at;
-  return int(m->remaining());
+  return int64_t(m->remaining());
 }
 
-void c_file_unit::adv_read_pos(int n) {
+void c_file_unit::adv_read_pos(int64_t n) {
   if (size_t(n) > m->remaining()) {
     m->at = m->line.size();
     throw c_error(err_read_error, 0, number);

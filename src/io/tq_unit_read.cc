@@ -73,11 +73,11 @@ template <class T>
 void c_file_unit::read_free(T& v) {
   char* text;
   if constexpr (std::is_same_v<T, std::string>) {
-    const int n = get_read_pos(&text, any_char);
+    const int64_t n = get_read_pos(&text, any_char);
     v.assign(text, n);
     drop_line();
   } else {
-    const int n = get_read_pos(&text, non_blank);
+    const int64_t n = get_read_pos(&text, non_blank);
     // A zero byte stands for the number 0 and ends its line.
     if (!*text) {
       v = T();
@@ -88,7 +88,7 @@ void c_file_unit::read_free(T& v) {
     const char* end = parse(text, number);
     if (end == text) refuse(text);
     v = number;
-    adv_read_pos(int(end - text));
+    adv_read_pos(end - text);
   }
 }
 
@@ -99,7 +99,7 @@ s_fmt_code* c_file_unit::next_read_item(c_format* format) {
   s_fmt_code* item = format->next(c_format::revert);
   if (format->reverted) drop_line();
   for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
-      case s_fmt_code::fmt_text: adv_read_pos(int(item->text.size())); break;
+      case s_fmt_code::fmt_text: adv_read_pos(int64_t(item->text.size())); break;
       case s_fmt_code::fmt_slash: drop_line(); break;
       case s_fmt_code::fmt_x: adv_read_pos(item->width); break;
       default: break;
@@ -117,11 +117,11 @@ template <class T>
 void c_file_unit::read_field(T& v, c_format* format) {
   s_fmt_code* item = next_read_item(format);
   char* text;
-  const int left = get_read_pos(&text, non_blank);
+  const int64_t left = get_read_pos(&text, non_blank);
   if (item->width > left) throw c_error(err_read_error, 0, number);
   // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
-  int n = item->width > 0 ? item->width : left;
-  if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int>(n, word_end(text) - text);
+  int64_t n = item->width > 0 ? item->width : left;
+  if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
   int used = 0;
   str_to_num(std::string(text, n), &v, item, &used);
   adv_read_pos(used ? used : left);

@@ -81,6 +81,15 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
   const std::vector<std::string>& keywords = routine->keywords;
   c_data* const cells = variables + routine->max_args;
   match_keywords(call, keywords, routine->extra_kind, routine, static_cast<c_exec*>(routine)->compile_count);
+  const auto bind_known = [&](int i) {
+    c_data* const to = &cells[key_slots[i]];
+    if (to->flags != c_data::UNDEF) throw c_error(err_duplicate_keyword, *call.key_names[i]);
+    bind(to, call.keys[i], call.keep_temporaries);
+  };
+  if (std::all_of(key_slots.begin(), key_slots.end(), [](int slot) { return slot >= 0; })) {
+    for (int i = 0; i < call.n_keys; ++i) bind_known(i);
+    return;
+  }
 
   bool strict;
   c_data* const source = extra_source(call, &strict);
@@ -132,16 +141,13 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
     if (slot == slot_extra_source) continue;
-    c_data* value = call.keys[i];
     if (slot >= 0) {
-      if (source && taken[slot]) continue;
-      if (cells[slot].flags != c_data::UNDEF) throw c_error(err_duplicate_keyword, *call.key_names[i]);
-      bind(&cells[slot], value, call.keep_temporaries);
+      if (!source || !taken[slot]) bind_known(i);
       continue;
     }
     bool in_source = false;
     for (const s_extra& e : from_source) in_source |= e.name == *call.key_names[i];
-    if (!in_source) add_extra(extras, *call.key_names[i]).cell = value;
+    if (!in_source) add_extra(extras, *call.key_names[i]).cell = call.keys[i];
   }
   for (s_extra& e : from_source) {
     extras.emplace_back();

@@ -124,6 +124,9 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
   } catch (const c_error&) {
     failed = routine;
     throw;
+  } catch (const std::exception&) {
+    failed = routine;
+    throw;
   }
   if (result) store(&level.result, result);
 }

@@ -138,8 +138,7 @@ const t_rcode* c_machine::s_state::leave_routine(const t_rcode* pc, c_data* valu
   left_object = top->object;
   leave();
   if (is_over) return nullptr;
-  // Lines typed meanwhile may have taken the place of the command that made the call.
-  if (top->is_command && top->exec->compile_count != top->compile_count) {
+  if (top->has_lost_its_code()) {
     leave();
     return nullptr;
   }

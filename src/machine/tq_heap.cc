@@ -8,6 +8,16 @@ namespace {
 
 constexpr uint32_t being_destroyed = 0x80000000u;  // in an entry of the id table
 
+// Of the heap variable that lies in the cell; 0 for other cells. Few need it, so there is no table for it.
+uint32_t id_of(const c_session* session, const c_data* cell) {
+  const auto& cells = session->heap_cells;
+  if (cell < cells.begin() || cell >= cells.end()) return 0;
+  const uint32_t slot = uint32_t(cell - cells.data());
+  for (uint32_t id = uint32_t(session->heap_ids.size()); --id > 0;)
+    if ((session->heap_ids[id] & ~being_destroyed) == slot) return id;
+  return 0;
+}
+
 // Finds what can be reached from a set of values.
 class c_marker {
 public:
@@ -20,20 +30,11 @@ public:
     if (v.flags & (c_data::PTR | c_data::REF)) {
       if (v.flags & c_data::PTR || v.kind == c_data::ref_heap) mark(v.heap_id, as_pointer);
       else if (v.target->segment == c_data::seg_module) visit(*v.target);
-      else mark_cell(v.target);
+      else mark(id_of(m_session, v.target), as_pointer);
       return;
     }
     if (!v.is_defined() || v.type < c_data::STRUCT) return;
     visit_elements(v.type, v.kind, v.data(), v.nelem());
-  }
-
-  // A cell that is in use by its address; only heap variables need it.
-  void mark_cell(const c_data* cell) {
-    const auto& cells = m_session->heap_cells;
-    if (cell < cells.begin() || cell >= cells.end()) return;
-    const uint32_t slot = uint32_t(cell - cells.data());
-    for (uint32_t id = 1; id < marks.size(); ++id)
-      if ((m_session->heap_ids[id] & ~being_destroyed) == slot) mark(id, as_pointer);
   }
 
   void close() {
@@ -142,6 +143,8 @@ c_data* c_machine::ptr_addr(unsigned id, int position) {
   return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
 }
 
+uint32_t c_machine::s_state::heap_id(const c_data* cell) const { return id_of(session, cell); }
+
 // False when the object is gone or when its destruction is under way already: whoever began that frees it.
 bool c_machine::s_state::begin_destruction(uint32_t id) {
   if (!id || id >= session->heap_ids.size()) return false;
@@ -197,7 +200,7 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
   for (int i = 0; i < count(); ++i) {
     const s_activation& a = frames[i];
     visit_cells(storage(a, arch::kind_variable), a.exec->variables.size());
-    visit_cells(a.temporaries, a.exec->temporaries.size());
+    if (!a.has_lost_its_code()) visit_cells(a.temporaries, a.exec->temporaries.size());
     visit_cells(a.exec->constants.data(), a.exec->constants.size());
     if (a.exec->twin) visit_cells(a.exec->twin->variables.data(), a.exec->twin->variables.size());
     if (a.twin_variables) visit_cells(a.twin_variables->data(), a.twin_variables->size());
@@ -210,6 +213,13 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
       heap_variable.flags |= c_data::PTR;
       heap_variable.heap_id = r.ref.heap_id;
       visit(heap_variable);
+    }
+  }
+  for (size_t i = 0; i < destroys.size(); ++i) {
+    for (const uint32_t id : destroys[i].ids) {
+      c_data object;
+      object.set_ob(id);
+      visit(object);
     }
   }
   for (int i = 0; i < depth; ++i) {

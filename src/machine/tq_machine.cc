@@ -39,7 +39,8 @@ c_machine::s_state::s_state(c_machine* machine)
   rlimit limit{};
   getrlimit(RLIMIT_STACK, &limit);
   constexpr size_t usual = 8 << 20, spare = 2 << 20;
-  stack_limit = (limit.rlim_cur == RLIM_INFINITY ? usual : std::max<size_t>(limit.rlim_cur, 2 * spare)) - spare;
+  const size_t size = limit.rlim_cur == RLIM_INFINITY ? usual : limit.rlim_cur;
+  stack_limit = size - std::min(spare, size / 2);
   loop<false>(handlers[0]);
   loop<true>(handlers[1]);
 }
@@ -211,8 +212,14 @@ void c_machine::set_on_error(int mode) {
 
 // Called by CATCH: errors lead to the instruction after this call and set its variable.
 void c_machine::set_catch() {
-  const s_level& level = m->levels[m->depth - 1];
-  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, &level.block[5]};
+  s_data_ref variable;
+  variable.kind = c_data::ref_cell;
+  variable.cell = m->levels[m->depth - 1].cells[0];
+  if (const uint32_t id = m->heap_id(variable.cell)) {  // which may be gone by then
+    variable.kind = c_data::ref_heap;
+    variable.heap_id = id;
+  }
+  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, variable};
 }
 
 void c_machine::cancel_catch() {

@@ -73,12 +73,13 @@ struct s_fun2 {
   std::complex<double> (*c8)(std::complex<double>, std::complex<double>) = nullptr;
   int limit = 30000;  // elements from which on threads are worth it
 };
+// Questions about numbers, answered for many at a time with 0 or 1.
 struct s_test1 {
-  bool (*f4)(float) = nullptr;
-  bool (*f8)(double) = nullptr;
-  bool (*c4)(std::complex<float>) = nullptr;
-  bool (*c8)(std::complex<double>) = nullptr;
-  int integers = 0;  // the answer for every integer
+  void (*f4)(const float*, uint8_t* answers, int32_t n) = nullptr;
+  void (*f8)(const double*, uint8_t* answers, int32_t n) = nullptr;
+  void (*c4)(const std::complex<float>*, uint8_t* answers, int32_t n) = nullptr;
+  void (*c8)(const std::complex<double>*, uint8_t* answers, int32_t n) = nullptr;
+  uint8_t integers = 0;  // the answer for every integer
 };
 
 class c_machine {
@@ -104,6 +105,7 @@ public:
   void define_struct(const std::string& name, const std::vector<std::string>& tags, const std::vector<c_data*>& values,
                      c_data* result);
   c_exec* current() const { return m_exec; }
+  void test_stack() const;  // for all that nests by calls in C++: throws before these get too deep
   void set_breakpoints(c_exec* exec);
 
   // ---- profiler: kinds are 's' built-in routines, 'm' compiled ones, 'l' lines ----
@@ -165,6 +167,9 @@ public:
   c_data* obj_addr(unsigned id, int position);
   c_data* ptr_addr(unsigned id, int position);
   void heap_gc(c_data* root, int type, int verbose);  // HEAP_GC (root null) and HEAP_FREE
+  // The structure of this name; 0 when there is none. One that nobody has defined yet is defined by the procedure
+  // NAME__DEFINE, which `must` be found if so wanted.
+  unsigned find_struct(const std::string& name, bool must);
   int obj_isa(unsigned id, const std::string& class_name);
   int obj_access(unsigned sid);
   unsigned obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal);

@@ -51,20 +51,25 @@ int c_machine::obj_access(unsigned sid) {
   return 0;
 }
 
-// Looks in the class and its ancestors, among the known routines and in files. 0 when there is none.
+// Looks in the class and its ancestors, among the known routines and in files. 0 when there is none. Programs make many
+// objects without INIT or CLEANUP: what no file holds is not searched for again in the same run.
 unsigned c_machine::obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal) {
   const auto& table = kind == arch::call_fun ? session->functions : session->procedures;
   for (const unsigned c : classes_of(sid)) {
     const std::string name = upper(class_name(c) + "::" + method);
     unsigned id;
     if (!table.has(name, &id)) {
+      if (fatal && m->absent_methods.contains({kind, name})) continue;
       session->resolve_name(name, kind, 0, 0, c_session::not_fatal);
-      if (!table.has(name, &id)) continue;
+      if (!table.has(name, &id)) {
+        m->absent_methods.insert({kind, name});
+        continue;
+      }
     }
     if (inherited) *inherited = c != sid;
     return id;
   }
-  if (fatal == 0) throw c_error(err_can_not_resolve, method);
+  if (!fatal) throw c_error(err_can_not_resolve, method);
   return 0;
 }
 
@@ -91,22 +96,31 @@ c_prog* c_machine::s_state::method(unsigned class_id, const std::string& name, i
 
 // ---- creation ----
 
-// A new object of the class, without INIT. Unknown classes are defined by their own procedure.
+unsigned c_machine::find_struct(const std::string& name, bool must) {
+  const auto find = [&] {
+    unsigned id;
+    return session->structures.has(name, &id) && session->structures.values[id]->defined ? id : 0;
+  };
+  if (const unsigned id = find()) return id;
+  if (!c_util::is_validname(name, nullptr)) return 0;  // it becomes part of a file name
+  const std::string definition = name + "__DEFINE";
+  // The procedure holds the constructor with the tags, which must not call it again.
+  for (int i = 0; i < n_frames(); ++i)
+    if (frame(i).exec->name == definition) return 0;
+  session->resolve_name(definition, arch::call_pro, 0, 0, must ? c_session::fatal : c_session::not_fatal);
+  if (!session->has_pro_code(definition)) return 0;
+  s_call call;
+  m->call_routine(m->named_routine(definition, arch::call_pro), call, nullptr);
+  return find();
+}
+
+// A new object of the class, without INIT.
 uint32_t c_machine::s_state::new_object(c_data* name) {
   name->check_scalar(1);
   name->check_sg(1);
   const std::string wanted = upper(*name->value.sg);
-  unsigned class_id;
-  if (!session->structures.has(wanted, &class_id) || !session->structures.values[class_id]->defined) {
-    // The name becomes part of a file name and of a statement.
-    if (!c_util::is_validname(wanted, nullptr)) throw c_error(err_struct_not_defined, wanted);
-    const std::string definition = wanted + "__DEFINE";
-    session->resolve_name(definition, arch::call_pro, 0, 0, c_session::fatal);
-    s_call call;
-    call_routine(named_routine(definition, arch::call_pro), call, nullptr);
-    if (!session->structures.has(wanted, &class_id) || !session->structures.values[class_id]->defined)
-      throw c_error(err_struct_not_defined, wanted);
-  }
+  const unsigned class_id = machine->find_struct(wanted, true);
+  if (!class_id) throw c_error(err_struct_not_defined, wanted);
   const uint32_t id = machine->heap_new(c_data::seg_obj);
   machine->obj_addr(id, 0)->create_struct(class_id);
   return id;

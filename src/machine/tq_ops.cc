@@ -189,7 +189,7 @@ void c_machine::s_state::name_common(const t_rcode* pc) {
 
 void c_machine::s_state::name_sysvar(const std::string& name, c_data* result) {
   unsigned i;
-  if (!session->sysvar_names.has(name, &i)) throw c_error(err_no_sysvar, name);
+  if (!session->sysvar_names.has(name, &i)) throw c_error(err_no_sysvar, "!" + name);
   c_data* v = &session->sysvars[i];
   if (name == "STIME") {
     const time_t t = time(nullptr);

@@ -66,6 +66,8 @@ void c_machine::s_state::test_stack() {
   if (used > stack_limit) throw c_error(err_operation_failed, "too many nested calls");
 }
 
+void c_machine::test_stack() const { m->test_stack(); }
+
 // The code object in whose scope lines run that are typed while the activation is stopped.
 c_exec* c_machine::s_state::scope_of(const s_activation& a) {
   c_exec* exec = a.exec;
@@ -102,11 +104,13 @@ int c_machine::s_state::drive(int base) {
     base = 0;
     c_signal::clear_math(243);
     c_signal::sigint = 0;
+    absent_methods.clear();
   }
   int ok = 1;
   for (;;) {
     std::exception_ptr exception;
     try {
+      if (c_signal::sigint) interrupt();  // an error that is caught may come again at once
       while ((top->level > 1 ? loop<false>(nullptr) : loop<true>(nullptr)) == other_loop) {}
       if (!nested) stay_stopped();
       return ok;
@@ -152,7 +156,9 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
       unwind(t.frame + 1);
       const s_catch c = catches.back();
       resume(c.resume);
-      c_data* variable = target(cell(*c.operand), 1);
+      if (c.variable.kind == c_data::ref_heap && !machine->heap_valid(c.variable.heap_id, c_data::seg_ptr))
+        return go_on_after_error;
+      c_data* variable = machine->un_ref(c.variable);
       variable->access = 0;
       variable->set_i4(1);
       return go_on_after_error;
@@ -197,6 +203,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
+  while (!catches.empty() && frames[catches.back().frame].has_lost_its_code()) catches.pop();
   // Code typed at the prompt is no business of the routine that is stopped there.
   const bool caught = !catches.empty() && catches.back().frame >= start;
   if (caught || top->error_mode > 0) report += traceback("Error occured at: ");
@@ -238,7 +245,7 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   left_object = top->object;
   leave();
   if (!top) return stop;
-  if (top->is_command && top->exec->compile_count != top->compile_count) return stop;
+  if (top->has_lost_its_code()) return stop;
   top->pc = after_return(top->pc);
   return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
 }
@@ -286,8 +293,9 @@ void c_machine::retall() {
 
 // ---- tracebacks ----
 
-// The routines that run, innermost first, and the main level. Of very many only the ends are shown.
-std::string c_machine::s_state::traceback(const std::string& prefix) {
+// The routines that run, innermost first, and the main level. Of very many only the ends are shown. Reports name the
+// place in a batch file too; a line that has just been typed has none.
+std::string c_machine::s_state::traceback(const std::string& prefix, bool is_report) {
   constexpr int inner = 100, outer = 20;
   size_t width = 6;
   const int n = count();
@@ -300,20 +308,23 @@ std::string c_machine::s_state::traceback(const std::string& prefix) {
       i = outer - 1;
     }
     const c_exec* exec = frames[i].exec;
-    if (exec->cls == c_prog::routine) {
+    const bool is_main_level = i == 0 && exec->kind == c_exec::kind_main_level;
+    if (exec->cls != c_prog::routine && !is_main_level) continue;
+    const std::string name = is_main_level ? "$MAIN$" : exec->name;
+    text += start + name;
+    if (!is_main_level || (is_report && !exec->file_name.empty())) {
       const std::string line = std::to_string(frames[i].line);
-      text += start + exec->name + std::string(width + 3 - exec->name.size(), ' ') +
-              std::string(line.size() < 8 ? 8 - line.size() : 0, ' ') + line + "  " + exec->file_name + "\n";
-    } else if (i == 0 && exec->kind == c_exec::kind_main_level) {
-      text += start + "$MAIN$\n";
-    } else {
-      continue;
+      text += std::string(width + 3 - name.size(), ' ') + std::string(line.size() < 8 ? 8 - line.size() : 0, ' ');
+      text += line + "  " + exec->file_name;
     }
+    text += "\n";
     start = "% " + std::string(prefix.size(), ' ');
   }
   return text;
 }
 
-void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) { write_lines(unit, m->traceback(prefix)); }
+void c_machine::print_traceback(c_file_unit* unit, const std::string& prefix) {
+  write_lines(unit, m->traceback(prefix, false));
+}
 
 }  // namespace tq

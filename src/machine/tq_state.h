@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <deque>
 #include <memory>
+#include <set>
 #include "core/tq_storage.h"
 #include "machine/tq_machine.h"
 #include "session/tq_system.h"
@@ -116,6 +117,9 @@ struct alignas(32) s_activation : c_machine::s_frame {
   e_purpose purpose;
   bool is_command;
   bool failed;       // stopped by an error: .CONTINUE goes on with the next line
+
+  // Lines that were typed while a routine was stopped may have taken the place of the command that had called it.
+  bool has_lost_its_code() const { return is_command && exec->compile_count != compile_count; }
 };
 
 // Argument area of one level of built-in calls.
@@ -138,7 +142,7 @@ struct s_travel {
 // Hidden from other libraries, so that its members call each other directly.
 struct __attribute__((visibility("hidden"))) c_machine::s_state {
   struct s_loop { int frame; c_data* variable; const arch::t_rcode* init; uint8_t access; };  // access: before the loop
-  struct s_catch { int frame; const arch::t_rcode* resume; const arch::t_rcode* operand; };
+  struct s_catch { int frame; const arch::t_rcode* resume; s_data_ref variable; };
   struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; uint32_t current; };  // current: 0 when none
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
@@ -176,6 +180,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   s_activation::e_purpose left_purpose = s_activation::ordinary;
   uint32_t left_object = 0;
   std::vector<int> key_slots;  // of the call being made
+  std::set<std::pair<int, std::string>> absent_methods;  // by kind and full name: no file has them in this run
 
   int profile = 0;  // bits of profile_kinds
   enum { profile_system = 1, profile_modules = 2, profile_lines = 4 };
@@ -289,7 +294,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void test_stack();
   c_exec* scope_of(const s_activation& a);  // where lines typed in a stopped activation run
   void stay_stopped();
-  std::string traceback(const std::string& prefix);
+  std::string traceback(const std::string& prefix, bool is_report = true);
 
   // ---- storage of code, breakpoints (tq_recode.cc) ----
   void plant_breakpoints();
@@ -304,6 +309,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   const arch::t_rcode* destroy_next(const arch::t_rcode* pc);
   uint32_t new_object(c_data* class_name);
   void destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
+  uint32_t heap_id(const c_data* cell) const;  // 0: no heap variable
   bool begin_destruction(uint32_t id);
   void break_off_destruction(uint32_t id);
   void drop_destroys(int frame);

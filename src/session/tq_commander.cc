@@ -41,10 +41,17 @@ void c_session::print_error(const std::string& message) {
   err->write_nl(text);
 }
 
-// Reads the current input to its end.
+// Reads the current input to its end. Ctrl-C ends batch files before their next line, which would run in the scope of
+// the routine that has been stopped.
 void c_session::read_lines() {
   try {
-    while (compiler->input()->read_line(1, std::string())) run_line(compiler->input()->line);
+    for (;;) {
+      c_input* const in = compiler->input();
+      const bool is_typed = in->kind == c_input::command;
+      if ((c_signal::end_batch && !is_typed) || !in->read_line(1, std::string())) return;
+      if (is_typed) c_signal::end_batch = 0;
+      run_line(in->line);
+    }
   } catch (const c_error& error) {
     print_error(error.print());
   }
@@ -84,6 +91,7 @@ void c_session::run_shell(const std::string& text) {
 // An error while a file is looked for drops the files behind it; errors of its lines don't.
 void c_session::run_batch(const std::vector<std::string>& files) {
   try {
+    machine->test_stack();  // a batch file may name itself
     for (const std::string& file : files) {
       const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::main_level);
       read_lines();

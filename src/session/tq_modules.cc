@@ -187,15 +187,15 @@ void c_session::dlm_load(int index) {
   c_shared_lib* interface = get_library("tqx", ms_tqdir + "/lib32/libtqx.so");
   reinterpret_cast<void (*)(c_session*)>(interface->get_symbol("tqx_init"))(this);
 
+  // Without one of its routines none of them can be called.
   c_shared_lib* library = get_library(module->library, module->library);
-  const auto set_entries = [&](auto& table, const std::vector<std::string>& names) {
-    for (const std::string& name : names) {
-      void* entry = library->get_symbol(symbol_name(name));
-      static_cast<c_sys_call*>(table[upper(name)])->entry = reinterpret_cast<t_builtin>(entry);
-    }
-  };
-  set_entries(functions, module->functions);
-  set_entries(procedures, module->procedures);
+  std::vector<std::pair<c_prog*, void*>> entries;
+  for (const std::string& name : module->functions)
+    entries.emplace_back(functions[upper(name)], library->get_symbol(symbol_name(name)));
+  for (const std::string& name : module->procedures)
+    entries.emplace_back(procedures[upper(name)], library->get_symbol(symbol_name(name)));
+  for (const auto& [routine, entry] : entries)
+    static_cast<c_sys_call*>(routine)->entry = reinterpret_cast<t_builtin>(entry);
   module->state = c_dlm::loaded;
 }
 

@@ -12,6 +12,7 @@
 namespace tq {
 
 volatile std::sig_atomic_t c_signal::sigint = 0;
+volatile std::sig_atomic_t c_signal::end_batch = 0;
 volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
 
@@ -21,7 +22,10 @@ static int raised = -1;
 // Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
 extern "C" void tq_sigaction(int signal) {
   const int saved = errno;
-  if (signal == SIGINT) c_signal::sigint = 1;
+  if (signal == SIGINT) {
+    c_signal::sigint = 1;
+    c_signal::end_batch = 1;
+  }
   if (signal == SIGCONT || signal == SIGWINCH) c_signal::terminal = 1;
   if (signal != SIGCHLD) eventfd_write(raised, 1);
   if (signal == SIGCHLD)

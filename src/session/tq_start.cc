@@ -1,5 +1,6 @@
 // The way into the system: tqmain finds out about the machine, reads the options and the environment, makes the
 // session and hands over to its main loop.
+#include <fcntl.h>
 #include <unistd.h>
 #include <x86intrin.h>
 
@@ -125,7 +126,14 @@ static std::vector<std::string> startup_files() {
   return users;
 }
 
+// Whoever starts the system with closed channels gets no other file in their place.
+static void open_channels() {
+  for (int fd = STDIN_FILENO; fd <= STDERR_FILENO; ++fd)
+    if (fcntl(fd, F_GETFD) < 0) open("/dev/null", O_RDWR);
+}
+
 static void start(int argc, char** argv) {
+  open_channels();
   read_options(argc, argv);
   c_session::ms_host_info = probe_host();
   override_host(*c_session::ms_options, c_session::ms_host_info);

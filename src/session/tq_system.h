@@ -87,6 +87,7 @@ extern const int sc_data_count;
 class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
+  static volatile std::sig_atomic_t end_batch;  // Ctrl-C also ends the batch files that run
   static volatile std::sig_atomic_t terminal;  // it was given back to the process, or has another size
   static std::atomic<int> intdiv;  // an integer was divided by zero
   static void setup();              // Ctrl-C sets sigint
@@ -182,7 +183,7 @@ public:
   unsigned add_sysvar(const std::string& name);
   c_data* get_sysvar(const std::string& name);
   void* get_sysvar_field(const std::string& name, const std::string& field);  // its storage; tests the structure
-  std::string get_sysvar_string(const std::string& name);  // the text of a STRING scalar, else its value as text
+  std::string get_sysvar_string(const std::string& name, const char* otherwise = "");  // of a text or number
   // Leaves an error for the program to read. The prefix is what is printed before the message.
   void keep_error(e_errno code, const std::string& prefix, const std::string& message);
 

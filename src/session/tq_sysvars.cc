@@ -42,13 +42,12 @@ void* c_session::get_sysvar_field(const std::string& name, const std::string& fi
   return static_cast<char*>(value->data()) + now->fields[index].offset;
 }
 
-std::string c_session::get_sysvar_string(const std::string& name) {
+std::string c_session::get_sysvar_string(const std::string& name, const char* otherwise) {
   const c_data* value = get_sysvar(name);
-  if (!value->is_scalar() || value->type == c_data::STRUCT) return std::string();
-  if (value->type == c_data::STRING) return *value->value.sg;
+  if (!value->is_scalar() || !c_data::ms_types[value->type].is_numstr) return otherwise;
   c_data text;
   c_data::cvt_to_string(value, &text);
-  return text.is_scalar() ? *text.value.sg : std::string();
+  return *text.value.sg;
 }
 
 void c_session::keep_error(e_errno code, const std::string& prefix, const std::string& message) {

@@ -252,17 +252,17 @@ void c_instruction::select_tag() {
 
 // The base is only looked at, through copies of what stands for it: the subscript that asks comes next.
 void c_instruction::last_index() {
-  const unsigned dimension = m_pc[3].word0;
-  c_view::t_shape shape;
+  const auto index = [dimension = m_pc[3].word0](const c_view& view) {
+    if (view.is_single()) throw c_error(err_array_required, 1);
+    if (dimension > view.shape().size()) throw c_error(err_range, 1);
+    return (dimension ? view.shape()[dimension - 1] : view.nelem()) - 1;
+  };
   c_data copy;
   if (m_ops[0]->is_meta()) copy.clone(m_ops[0]);
-  if (copy.flags & c_data::SEL) shape = m_access.view(*take_list(&copy)).shape();
-  else shape = c_view(copy.is_meta() ? m_machine->un_ref_ptr(&copy, 1) : m_ops[0]).shape();
-  if (shape.empty()) throw c_error(err_array_required, 1);
-  if (dimension > shape.size()) throw c_error(err_range, 1);
-  int32_t n = 1;
-  for (int32_t extent : shape) n *= extent;
-  target(last())->set_i4((dimension ? shape[dimension - 1] : n) - 1);
+  const int32_t last_one = copy.flags & c_data::SEL
+                               ? index(m_access.view(*take_list(&copy)))
+                               : index(c_view(copy.is_meta() ? m_machine->un_ref_ptr(&copy, 1) : m_ops[0]));
+  target(last())->set_i4(last_one);
 }
 
 void c_instruction::concat() {

@@ -17,32 +17,9 @@ struct s_fields {
   }
 };
 
-static bool find_struct(const c_session* session, const std::string& name, unsigned* id) {
-  return session->structures.has(name, id) && session->structures.values[*id]->defined;
-}
-
-static bool is_running(const c_machine* machine, const std::string& routine) {
-  for (int i = 0; i < machine->n_frames(); ++i)
-    if (const c_exec* exec = machine->frame(i).exec; exec && exec->name == routine) return true;
-  return false;
-}
-
-// A structure that nobody has defined yet is defined by the procedure NAME__DEFINE. That one holds the constructor with
-// the tags, which must not call it again.
-static bool find_or_run_definition(c_machine* machine, const std::string& name, unsigned* id) {
-  c_session* session = machine->session;
-  if (find_struct(session, name, id)) return true;
-  const std::string routine = name + "__DEFINE";
-  if (is_running(machine, routine)) return false;
-  session->resolve_name(routine, arch::call_pro, 0, 0, c_session::not_fatal);
-  if (!session->has_pro_code(routine)) return false;
-  machine->execute(routine);
-  return find_struct(session, name, id);
-}
-
 static unsigned find_class(c_machine* machine, const std::string& name) {
-  unsigned id;
-  if (!find_or_run_definition(machine, name, &id)) throw c_error(err_struct_not_defined, name);
+  const unsigned id = machine->find_struct(name, false);
+  if (!id) throw c_error(err_struct_not_defined, name);
   return id;
 }
 
@@ -139,9 +116,8 @@ void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_
   }
 
   c_constructor constructor(machine, items, ops, n);
-  unsigned id;
-  if (!named) id = constructor.anonymous();
-  else if (!find_or_run_definition(machine, *pc[2].name, &id)) {
+  unsigned id = named ? machine->find_struct(*pc[2].name, false) : constructor.anonymous();
+  if (!id) {
     if (n == 0) throw c_error(err_struct_not_defined, *pc[2].name);
     id = constructor.define(*pc[2].name);
   }

@@ -258,13 +258,14 @@ void copy_elements(s_copy::e_mode mode, s_copy c) {
   for (int i = 0; i < c.n_axes; ++i) {
     const s_axis a = axes[i];
     s_axis* const last = kept ? &axes[kept - 1] : nullptr;
-    count *= a.count;
+    count = std::min<int64_t>(count * a.count, INT32_MAX);
     if (a.count == 1) c.base += a.at(0);
     else if (last && !a.list && !last->list && a.step == last->step * last->count) last->count *= a.count;
     else axes[kept++] = a;
   }
   if (count == 0) return;
   if (!kept) axes[kept++] = {1, 0, c.size};
+  axes.resize(kept);
   c.axes = axes.data();
   c.n_axes = kept;
 

@@ -68,7 +68,8 @@ public:
   using t_shape = boost::container::small_vector<int32_t, 4>;
 
   bool is_single() const { return m_shape.empty(); }
-  int64_t count() const;
+  int64_t count() const;  // any number above 2^31-1 stands for all of them
+  int32_t nelem() const;  // the same, refused where no value could have so many elements
   const t_shape& shape() const { return m_shape; }
   const c_data* owner() const { return m_owner; }
 

@@ -29,8 +29,15 @@ void c_view::set_layout() {
 
 int64_t c_view::count() const {
   int64_t n = 1;
-  for (int32_t extent : m_shape) n *= extent;
+  for (int32_t extent : m_shape)
+    if ((n *= extent) > INT32_MAX) break;
   return n;
+}
+
+int32_t c_view::nelem() const {
+  const int64_t n = count();
+  if (n > INT32_MAX) throw c_error(err_too_many_elements);
+  return int32_t(n);
 }
 
 // ---- subscripts ----
@@ -156,6 +163,7 @@ bool c_view::is_regular() const {
 // Subscripts of elements that lie anywhere select from the list of their places.
 void c_view::select_irregular(const t_subscripts& subs, bool tagged) {
   std::vector<int32_t> places{0};
+  places.reserve(nelem());
   for (const s_axis& a : m_axes) {
     const size_t n = places.size();
     places.resize(n * a.count);
@@ -173,7 +181,7 @@ void c_view::select_irregular(const t_subscripts& subs, bool tagged) {
   }
   list.select(subs, tagged);
 
-  std::vector<int32_t> selected(list.count());
+  std::vector<int32_t> selected(list.nelem());
   list.read(selected.data());
   m_shape = list.m_shape;
   if (is_single()) {
@@ -181,8 +189,8 @@ void c_view::select_irregular(const t_subscripts& subs, bool tagged) {
     m_axes.clear();
     return;
   }
+  m_axes.assign(1, s_axis{int32_t(selected.size()), INT32_MAX, 1, selected.data()});
   m_offsets.push_back(std::move(selected));
-  m_axes.assign(1, s_axis{int32_t(list.count()), INT32_MAX, 1, m_offsets.back().data()});
 }
 
 // ---- tags ----
@@ -217,10 +225,8 @@ void c_view::read(c_data* result) const {
     result->un_to_scalar(type, sid, m_base);
     return;
   }
-  const int64_t n = count();
-  if (n > INT32_MAX) throw c_error(err_too_many_elements);
   static c_array_desc shape;
-  shape.reform(unsigned(m_shape.size()), m_shape.data(), int32_t(n));
+  shape.reform(unsigned(m_shape.size()), m_shape.data(), nelem());
   result->create_array(type, sid, layout, &shape, c_data::no_zero);
   read(result->data());
 }

@@ -2,19 +2,28 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
-#include <pty.h>
+#include <spawn.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 namespace fs = std::filesystem;
 
 namespace {
+
+using t_clock = std::chrono::steady_clock;
+
+// No test takes this long unless a program hangs, however busy the machine is.
+constexpr std::chrono::seconds patience{60};
 
 struct s_result {
   int status = -1;
@@ -27,13 +36,20 @@ std::string read_file(const fs::path& path) {
   return text.str();
 }
 
+std::vector<char*> pointers(const std::vector<std::string>& texts) {
+  std::vector<char*> list;
+  for (const std::string& text : texts) list.push_back(const_cast<char*>(text.c_str()));
+  list.push_back(nullptr);
+  return list;
+}
+
 // A folder of its own, which is home and working directory of the programs that a test starts.
 class program : public testing::Test {
 protected:
   program() {
     std::string name = fs::temp_directory_path() / "tq-unit-XXXXXX";
     folder = mkdtemp(name.data());
-    write("home/.keep", "");
+    fs::create_directory(folder / "home");
   }
   ~program() override { fs::remove_all(folder); }
 
@@ -42,53 +58,90 @@ protected:
     std::ofstream(folder / name) << text;
   }
 
-  [[noreturn]] void execute(const std::vector<std::string>& words, const std::vector<std::string>& environment) {
-    for (const char* name : {"TQ_DIR", "TQ_PATH", "TQ_STARTUP", "TQ_OPTION", "PRO_PATH", "PRO_STARTUP", "COLUMNS"})
-      unsetenv(name);
-    setenv("HOME", (folder / "home").c_str(), 1);
-    for (const std::string& setting : environment) putenv(const_cast<char*>(setting.c_str()));
+  // Starts tq with these files as its channels, in a session of its own. Of the environment only the settings of the
+  // sanitizers reach it.
+  pid_t start(std::vector<std::string> words, std::vector<std::string> settings, const std::string& in,
+              const std::string& out, const std::string& err) {
     const std::string tq = fs::read_symlink("/proc/self/exe").parent_path() / "tq";
-    std::vector<char*> argv = {const_cast<char*>(tq.c_str())};
-    for (const std::string& word : words) argv.push_back(const_cast<char*>(word.c_str()));
-    argv.push_back(nullptr);
-    if (chdir(folder.c_str()) == 0) execv(tq.c_str(), argv.data());
-    _exit(127);
+    words.insert(words.begin(), tq);
+    for (const char* name : {"ASAN_OPTIONS", "UBSAN_OPTIONS"})
+      if (const char* value = getenv(name)) settings.push_back(name + std::string("=") + value);
+    if (std::none_of(settings.begin(), settings.end(), [](const std::string& s) { return s.rfind("HOME=", 0) == 0; }))
+      settings.push_back("HOME=" + (folder / "home").string());
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
+    posix_spawn_file_actions_addopen(&files, 0, in.c_str(), O_RDWR, 0);
+    posix_spawn_file_actions_addopen(&files, 1, out.c_str(), O_RDWR | O_CREAT, 0600);
+    posix_spawn_file_actions_addopen(&files, 2, err.c_str(), O_RDWR | O_CREAT, 0600);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+    pid_t child = -1;
+    const int failure = posix_spawn(&child, tq.c_str(), &files, &attributes, pointers(words).data(),
+                                    pointers(settings).data());
+    EXPECT_EQ(failure, 0) << tq;
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
+    return child;
+  }
+
+  // The exit status, or -1 for a program that did not end by itself.
+  int finish(pid_t child) {
+    int status = -1;
+    while (waitpid(child, &status, WNOHANG) == 0) {
+      if (t_clock::now() > deadline) {
+        ADD_FAILURE() << "the program does not end";
+        kill(child, SIGKILL);
+        waitpid(child, &status, 0);
+        break;
+      }
+      usleep(1000);
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
   s_result run(const std::vector<std::string>& words, const std::string& input = "",
-               const std::vector<std::string>& environment = {}) {
+               const std::vector<std::string>& settings = {}) {
     write(".in", input);
-    const pid_t child = fork();
-    if (child == 0) {
-      dup2(open((folder / ".in").c_str(), O_RDONLY), 0);
-      dup2(open((folder / ".out").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600), 1);
-      dup2(open((folder / ".err").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600), 2);
-      execute(words, environment);
-    }
-    int status;
-    waitpid(child, &status, 0);
-    return {WIFEXITED(status) ? WEXITSTATUS(status) : -1, read_file(folder / ".out"), read_file(folder / ".err")};
+    write(".out", "");
+    write(".err", "");
+    const int status = finish(start(words, settings, ".in", ".out", ".err"));
+    return {status, read_file(folder / ".out"), read_file(folder / ".err")};
   }
 
   fs::path folder;
+  const t_clock::time_point deadline = t_clock::now() + patience;
 };
 
 // A session in a terminal.
 class terminal : public program {
 protected:
-  void start(const std::vector<std::string>& words = {}) {
-    winsize size = {24, 80, 0, 0};
-    m_child = forkpty(&m_terminal, nullptr, nullptr, &size);
-    if (m_child == 0) execute(words, {"TERM=dumb"});
+  void SetUp() override {
+    m_terminal = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+    const winsize size = {24, 80, 0, 0};
+    if (grantpt(m_terminal) != 0 || unlockpt(m_terminal) != 0 || ioctl(m_terminal, TIOCSWINSZ, &size) != 0)
+      GTEST_SKIP() << "this machine has no pseudo-terminals";
+    const std::string name = ptsname(m_terminal);
+    m_child = start({}, {"TERM=dumb"}, name, name, name);
+    wait_for("TQ> ");
   }
+  ~terminal() override {
+    if (m_child > 0) {
+      kill(m_child, SIGKILL);
+      finish(m_child);
+    }
+    close(m_terminal);
+  }
+
   // What the terminal shows up to this text.
   std::string wait_for(const std::string& text) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     size_t at;
-    while ((at = m_shown.find(text)) == std::string::npos && std::chrono::steady_clock::now() < end) {
+    while ((at = m_shown.find(text)) == std::string::npos && t_clock::now() < deadline) {
       pollfd ready = {m_terminal, POLLIN, 0};
       char buffer[4096];
-      if (poll(&ready, 1, 100) <= 0) continue;
+      if (poll(&ready, 1, 1000) <= 0) continue;
       const ssize_t n = read(m_terminal, buffer, sizeof buffer);
       if (n <= 0) break;
       m_shown.append(buffer, n);
@@ -105,20 +158,7 @@ protected:
     EXPECT_EQ(::write(m_terminal, keys.data(), keys.size()), ssize_t(keys.size()));
     return wait_for(answer);
   }
-  int finish() {
-    int status = -1;
-    for (int i = 0; i < 1000 && waitpid(m_child, &status, WNOHANG) == 0; ++i) usleep(10000);
-    if (kill(m_child, SIGKILL) == 0) waitpid(m_child, nullptr, 0);
-    close(m_terminal);
-    m_child = 0;
-    m_shown.clear();
-    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-  }
-  ~terminal() override {
-    if (m_child <= 0) return;
-    kill(m_child, SIGKILL);
-    finish();
-  }
+  int end() { return finish(std::exchange(m_child, 0)); }
 
 private:
   pid_t m_child = 0;
@@ -164,7 +204,8 @@ TEST_F(program, batch_files_and_input) {
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
-  EXPECT_NE(r.err.find("undefined variable: NOTHING"), std::string::npos);
+  EXPECT_NE(r.err.find("undefined variable: NOTHING\n% Execution halted at: $MAIN$          2  my data.pro\n"),
+            std::string::npos) << r.err;
 
   const s_result missing = run({"missing", "b"}, "print, 'typed'");
   EXPECT_EQ(missing.out, "typed\n\n");
@@ -177,6 +218,18 @@ TEST_F(program, output_goes_to_a_file) {
   const std::string log = read_file(folder / "log");
   const size_t one = log.find("       1\n"), two = log.find("TWO"), three = log.find("       3\n\n");
   EXPECT_TRUE(one < two && two < three && three != std::string::npos) << log;
+}
+
+TEST_F(program, options_and_variables_of_its_environment) {
+  write("lib/hello.pro", "pro hello\n  print, 'hello'\nend\n");
+  write("start.pro", "print, 'start'\n");
+  write("modules/far.tqm", "MODULE far\nFUNCTION far 0 0\n");
+  const s_result r = run({"--print", "-arg", "-v", "-args", "--gui", "b"},
+                         "print, indgen(5)\nprint, command_line_args()\nhelp, /dlm\nx = far()\n.compile hello\n",
+                         {"TQ_STARTUP=", "PRO_STARTUP=start", "PRO_PATH=lib", "PRO_DLM_PATH=modules", "COLUMNS=20"});
+  EXPECT_EQ(r.out.find("start\n       0       1\n       2       3\n       4\n-v --gui b\n ** FAR (not loaded)\n"), 0u);
+  EXPECT_NE(r.out.find("\npro hello\n  print, 'hello'\nend\n"), std::string::npos) << r.out;
+  EXPECT_NE(r.err.find("far.so: cannot open shared object file"), std::string::npos);
 }
 
 TEST_F(program, search_path) {
@@ -197,13 +250,12 @@ TEST_F(program, lives_without_home_and_terminal) {
 }
 
 TEST_F(terminal, prompt_and_history) {
-  start();
-  wait_for("TQ> ");
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
   type("!prompt = 'more> '\n", "\nmore> ");
+  type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
-  EXPECT_EQ(finish(), 0);
+  EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
 }
 
@@ -216,8 +268,6 @@ TEST_F(program, data_between_statements) {
 }
 
 TEST_F(terminal, data_and_keys) {
-  start();
-  wait_for("TQ> ");
   type("read, 'value? ', a\n", "\nvalue? ");
   EXPECT_NE(type("\x03").find("control-c pressed"), std::string::npos);
   type("read, 'value? ', a\n", "\nvalue? ");
@@ -227,11 +277,34 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
 }
 
-TEST_F(terminal, control_c_stops_a_program) {
-  start();
+// At the prompt it drops what has been typed, of statements that go on in further lines the whole.
+TEST_F(terminal, control_c_drops_a_line) {
+  type("print, 'dropped'\x03", "^C\r\n");
   wait_for("TQ> ");
-  EXPECT_NE(type("for i = 0l, 2000000000l do if i eq 3 then print, 'go'\n", "go").size(), 0u);
-  wait_for("go");
+  type("print, 5 + $\n", " > ");
+  EXPECT_NE(type("6\x03", "\nTQ> ").find("control-c pressed"), std::string::npos);
+  type("print, 7 + $\n", " > ");
+  EXPECT_NE(type(")\n", "\nTQ> ").find("syntax error"), std::string::npos);
+  EXPECT_EQ(type("print, 8\n").find("dropped"), std::string::npos);
+}
+
+TEST_F(terminal, control_c_stops_a_program) {
+  type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+
+  write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
+  write("outer.pro", "@endless\nprint, 'outer'\n");
+  type("@outer endless\n", "begins\r\n");
+  EXPECT_NE(type("\x03").find("$MAIN$          1  endless.pro"), std::string::npos);
+  const std::string next = type("print, 5\n");
+  EXPECT_TRUE(next.find("       5\r\n") != std::string::npos && next.find("after it") == std::string::npos) << next;
+}
+
+// Here its signal comes while the condition is computed.
+TEST_F(terminal, stopped_loop_goes_on) {
+  write("turns.pro", "pro turns\n  n = 0\n  repeat if n++ eq 1 then spawn, 'kill -INT $PPID', output until [n] gt [3]\n"
+                     "  print, 'turns', n\nend\n");
+  EXPECT_NE(type("turns\n").find("User interrupt in TURNS"), std::string::npos);
+  EXPECT_NE(type(".continue\n").find("turns       4"), std::string::npos);
 }

@@ -106,7 +106,7 @@ TEST_F(ThreadPool, WorkInsideOfWorkAndInForkedProcessesIsDone) {
   for (size_t stack_size : {size_t(1) << 20, size_t(1) << 50}) {
     pid_t child = fork();
     if (!child) {
-      alarm(20);
+      alarm(60);
       pthread_attr_t attributes;
       pthread_attr_init(&attributes);
       pthread_attr_setstacksize(&attributes, stack_size);

@@ -74,11 +74,16 @@ struct c_test1 : s_one_by_one {
     if (t == c_data::STRING) t = c_data::FLOAT;
     return is_numeric(t) ? s_una_rule{c_data::BYTE, t} : una_refused;
   }
-  bool operator()(float v) const { return test.f4(v); }
-  bool operator()(double v) const { return test.f8(v); }
-  bool operator()(std::complex<float> v) const { return test.c4(v); }
-  bool operator()(std::complex<double> v) const { return test.c8(v); }
-  template <class T> requires std::is_integral_v<T> uint8_t operator()(T) const { return test.integers; }
+  void array(const float* v, uint8_t* answers, int32_t n) const { test.f4(v, answers, n); }
+  void array(const double* v, uint8_t* answers, int32_t n) const { test.f8(v, answers, n); }
+  void array(const std::complex<float>* v, uint8_t* answers, int32_t n) const { test.c4(v, answers, n); }
+  void array(const std::complex<double>* v, uint8_t* answers, int32_t n) const { test.c8(v, answers, n); }
+  template <class T>
+  uint8_t operator()(const T& v) const {
+    uint8_t answer = test.integers;
+    if constexpr (!std::is_integral_v<T>) array(&v, &answer, 1);
+    return answer;
+  }
 };
 
 const t_una_table una_test1 = una_table<c_test1>;

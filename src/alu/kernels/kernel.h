@@ -96,6 +96,8 @@ template <class F, class L, class R, class D, e_shape S>
     const R s = *r;
 #pragma GCC ivdep
     for (int32_t i = 0; i < n; ++i) d[i] = f(l[i], s);
+  } else if constexpr (S == scalar_array && requires { f.scalar_array(*l, r, d, n); }) {
+    f.scalar_array(*l, r, d, n);
   } else if constexpr (S == scalar_array) {
     const L s = *l;
 #pragma GCC ivdep

@@ -1,6 +1,7 @@
 // The operator ^. An integral exponent is a matter of products, any other one of logarithm and exponential.
 #include <algorithm>
 #include <cmath>
+#include "alu/kernels/formula.h"
 #include "alu/kernels/kernel.h"
 
 namespace tq::alu {
@@ -45,9 +46,22 @@ T integer_power(const T& base, E exponent) {
 }
 
 template <class T>
-bool is_integral(T v) { return v >= T(-0x1p63) && v < T(0x1p63) && v == std::trunc(v); }
+bool is_integral(T v) { return std::isfinite(v) && v >= T(-0x1p63) && v < T(0x1p63) && v == std::trunc(v); }
 template <class T>
 bool is_integral(const std::complex<T>& v) { return v.imag() == 0 && is_integral(v.real()); }
+
+// A power of FLOAT that is no matter of products. Beyond the range of FLOAT the size does not matter.
+[[gnu::always_inline]] static inline double float_power(double logarithm, double exponent) {
+  const double power = exponent * logarithm, size = std::fabs(power);
+  return formula::exponential(std::copysign(size < 699 ? size : 699, power));
+}
+
+static double double_power(double base, double exponent) {
+  // The library's own power keeps the digits that a product with a logarithm loses, but has rules of its own for
+  // operands that are infinite, negative or no numbers.
+  if (std::isgreater(base, 0) && std::isfinite(exponent)) return std::pow(base, exponent);
+  return std::exp(exponent * std::log(base));
+}
 
 template <class T, class E>
 auto real_power(const T& base, const E& exponent) {
@@ -57,10 +71,28 @@ auto real_power(const T& base, const E& exponent) {
   constexpr bool single = std::is_same_v<T, float> && is_cplx<E>;
   if (!single && base == T(0)) return D(base);
   if constexpr (is_cplx<D>) return std::exp(exponent * std::log(base));
-  else return D(std::exp(double(exponent) * std::log(double(base))));
+  else if constexpr (std::is_same_v<D, double>) return double_power(base, exponent);
+  else if (formula::is_above_zero(base) && std::isfinite(exponent))
+    return float(float_power(formula::logarithm(base), exponent));
+  else return float(double_power(base, exponent));
 }
 
-struct c_pow : s_one_by_one {
+// For FLOAT arrays: powers with one exponent, and those of one base.
+struct c_to_power {
+  float exponent;
+  bool holds(float base) const { return formula::is_above_zero(base); }
+  [[gnu::always_inline]] double value(double base) const { return float_power(formula::logarithm(base), exponent); }
+  float operator()(float base) const { return real_power(base, exponent); }
+};
+struct c_power_of {
+  float base;
+  double logarithm = formula::logarithm(base);
+  bool holds(float exponent) const { return formula::has_fraction(exponent); }
+  [[gnu::always_inline]] double value(double exponent) const { return float_power(logarithm, exponent); }
+  float operator()(float exponent) const { return real_power(base, exponent); }
+};
+
+struct c_pow {
   static constexpr bool exact = false;
   static constexpr s_rule rule(e_type l, e_type r) {
     if (l > c_data::STRING || r > c_data::STRING) return refused;
@@ -78,10 +110,12 @@ struct c_pow : s_one_by_one {
 
   // A whole array with one exponent. Zero as an integer exponent gives 1 here, for elements that are 0, too.
   template <class T, class E, class D>
-  void array_scalar(const T* base, const E& exponent, D* result, int32_t n) const {
+  [[gnu::always_inline]] void array_scalar(const T* base, const E& exponent, D* result, int32_t n) const {
     if constexpr (!std::is_integral_v<E>) {
       if constexpr (std::is_same_v<T, D>)
         if (is_integral(exponent) && exponent != E(0)) return array_scalar(base, number<int64_t>(exponent), result, n);
+      if constexpr (std::is_same_v<E, float> && std::is_same_v<D, float>)
+        if (formula::has_fraction(exponent)) return formula::apply(c_to_power{exponent}, base, result, n);
       for (int32_t i = 0; i < n; ++i) result[i] = real_power(base[i], exponent);
     } else if (exponent == 0) {
       std::fill_n(result, n, D(1));
@@ -92,12 +126,17 @@ struct c_pow : s_one_by_one {
     }
   }
 
+  [[gnu::always_inline]] void scalar_array(float base, const float* exponent, float* result, int32_t n) const {
+    if (formula::is_above_zero(base)) return formula::apply(c_power_of{base}, exponent, result, n);
+    for (int32_t i = 0; i < n; ++i) result[i] = real_power(base, exponent[i]);
+  }
+
 private:
   static constexpr int32_t tile = 256;
 
   // As integer_power, one step for all elements after the other, which goes much faster.
   template <class T, class E>
-  static void power_tile(const T* base, E exponent, T* result, int32_t n) {
+  [[gnu::always_inline]] static void power_tile(const T* base, E exponent, T* result, int32_t n) {
     using W = work_t<T>;
     W square[tile], power[tile];
     auto m = std::make_unsigned_t<E>(exponent);

@@ -1,5 +1,6 @@
 // COMPLEX and DCOMPLEX: complex numbers from values, from real and imaginary parts, or from elements at an offset.
 #include "builtins/elementary/tq_elementary.h"
+#include "core/tq_thread.h"
 
 namespace tq {
 
@@ -14,32 +15,31 @@ static void convert_part(const s_arg& a, c_data::e_type t) {
               source->elems<char>() + offset * c_data::ms_types[source->type].size, t, 0, a.result->data());
 }
 
-// The real numbers of a part; a scalar is used for all elements.
-class c_part {
-public:
-  explicit c_part(const c_data* v) : m_step(v->is_array()) {
-    double* p = static_cast<double*>(m_values.alloc(v->nelem(), sizeof(double)));
-    c_data::cvt(v->nelem(), v->type, v->kind, v->data(), c_data::DOUBLE, 0, p);
-  }
-  double operator[](int64_t i) const { return static_cast<const double*>(m_values.data)[i * m_step]; }
-
-private:
-  int m_step;
-  c_auto_mem<1> m_values;
-};
+// The elements of an argument from `first` on as real numbers.
+static void real_numbers(const c_data* v, int64_t first, int32_t count, double* to) {
+  const char* from = v->elems<char>() + first * c_data::ms_types[v->type].size;
+  c_data::cvt(count, v->type, v->kind, from, c_data::DOUBLE, 0, to);
+}
 
 template <class T>
 static void join_parts(const s_arg& a, c_data::e_type t) {
-  const c_data* real = a.args[0];
-  const c_data* imaginary = a.args[1];
-  const c_part re(real), im(imaginary);
+  const c_data* const parts[] = {a.args[0], a.args[1]};
   // Of two arrays the one with fewer elements gives the shape.
-  const bool by_imaginary = !real->is_array() || (imaginary->is_array() && real->nelem() > imaginary->nelem());
-  const c_data* form = by_imaginary ? imaginary : real;
+  const bool by_second = !parts[0]->is_array() || (parts[1]->is_array() && parts[0]->nelem() > parts[1]->nelem());
+  const c_data* form = parts[by_second];
   if (form->is_array()) a.result->create_array(t, form->desc, c_data::no_zero);
   else a.result->create_scalar(t);
-  std::complex<T>* out = a.result->elems<std::complex<T>>();
-  for (int32_t i = 0; i < form->nelem(); ++i) out[i] = {T(re[i]), T(im[i])};
+  T* const result = a.result->elems<T>();
+  constexpr int32_t block = 1024;
+  run_blocks(form->nelem(), block, 100000, [&](int32_t, int32_t first, int32_t count) {
+    double numbers[block];
+    for (int k = 0; k < 2; ++k) {
+      T* to = result + 2 * int64_t(first) + k;
+      const int step = parts[k]->is_array();  // a scalar is used for all elements
+      real_numbers(parts[k], step * int64_t(first), step ? count : 1, numbers);
+      for (int32_t i = 0; i < count; ++i) to[2 * i] = T(numbers[i * step]);
+    }
+  });
 }
 
 TQ_KEYWORDS(sf_complex, "double");

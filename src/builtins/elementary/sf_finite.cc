@@ -14,11 +14,21 @@ static constexpr auto is_nan = [](auto v) { return std::isnan(v); };
 static constexpr auto is_pos_nan = [](auto v) { return std::isnan(v) && !std::signbit(v); };
 static constexpr auto is_neg_nan = [](auto v) { return std::isnan(v) && std::signbit(v); };
 
+template <class F, class T>
+static void answer(const T* v, uint8_t* answers, int32_t n) {
+  for (int32_t i = 0; i < n; ++i) answers[i] = F()(v[i]);
+}
+
+template <class F, class Complex>
+static constexpr s_test1 test_of(F, Complex, uint8_t integers) {
+  return {answer<F, float>, answer<F, double>, answer<Complex, std::complex<float>>,
+          answer<Complex, std::complex<double>>, integers};
+}
+
 // A complex number passes if one of its parts does.
 template <class F>
-static constexpr s_test1 test_of(F) {
-  constexpr auto any = [](auto z) { return F()(z.real()) || F()(z.imag()); };
-  return {F(), F(), any, any, 0};
+static constexpr s_test1 test_of(F f) {
+  return test_of(f, [](auto z) { return F()(z.real()) || F()(z.imag()); }, 0);
 }
 
 static s_test1 wanted_test(const s_arg& a) {
@@ -32,8 +42,7 @@ static s_test1 wanted_test(const s_arg& a) {
     case 2: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
   }
   if (sign) throw c_error(err_keyword_combination);
-  constexpr auto both = [](auto z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); };
-  return {is_finite, is_finite, both, both, 1};
+  return test_of(is_finite, [](auto z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); }, 1);
 }
 
 void sf_finite(const s_arg& a) { a.machine->una_minor_test(wanted_test(a), a.args[0], a.result); }

@@ -44,12 +44,18 @@ static c_array_desc shape_of_size(const c_data* size) {
   std::vector<int32_t> values(size->nelem());
   c_data::cvt(size->nelem(), size->type, 0, size->data(), c_data::LONG, 0, values.data());
   if (values[0] < 1 || size_t(values[0]) >= values.size()) throw c_error(err_range, s_arg::key_pos(key_size));
-  c_data extents;
+  c_data extents(c_data::seg_temp);
   extents.create_vector(c_data::LONG, values[0], c_data::no_zero);
   std::copy_n(values.begin() + 1, values[0], extents.elems<int32_t>());
   c_data* list = &extents;
   c_array_desc shape;
-  shape.init(1, &list, c_array_desc::keep_trailing);
+  try {
+    shape.init(1, &list, c_array_desc::keep_trailing);
+  } catch (c_error& e) {
+    e.data = nullptr;  // the error outlives the list, so it names the keyword
+    e.position = s_arg::key_pos(key_size);
+    throw;
+  }
   return shape;
 }
 

@@ -10,10 +10,22 @@ namespace {
 
 enum e_key { k_boolean, k_extract, k_fold_case, k_length, k_subexpr };
 
+// Whether groups lie in one another so deep that the compiler of expressions, which calls itself for each, would run
+// out of stack.
+bool is_too_deep(const std::string& expression) {
+  int depth = 0;
+  for (const char c : expression) {
+    if (c == '(' && ++depth > 1000) return true;
+    if (c == ')') --depth;
+  }
+  return false;
+}
+
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
-    if (regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) throw c_error(err_internal, "");
+    if (is_too_deep(expression) || regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags))
+      throw c_error(err_internal, "");
   }
   ~c_regex() { regfree(&m_regex); }
   c_regex(const c_regex&) = delete;

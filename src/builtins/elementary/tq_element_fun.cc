@@ -1,5 +1,6 @@
 // The driver for functions of three numbers.
 #include "builtins/elementary/tq_element_fun.h"
+#include "core/tq_thread.h"
 
 namespace tq {
 
@@ -24,12 +25,15 @@ void apply_fun3(const s_arg& a, double (*f)(double, double, double)) {
   const c_data::e_type t = is_double ? c_data::DOUBLE : c_data::FLOAT;
   if (shape) a.result->create_array(t, shape->desc, c_data::no_zero);
   else a.result->create_scalar(t);
-  for (int32_t i = 0; i < a.result->nelem(); ++i) {
-    const double value = f(*p[0], *p[1], *p[2]);
-    if (is_double) a.result->elems<double>()[i] = value;
-    else a.result->elems<float>()[i] = float(value);
-    for (int k = 0; k < 3; ++k) p[k] += a.args[k]->is_array();
-  }
+  int step[3];  // a scalar stays at its only element
+  for (int i = 0; i < 3; ++i) step[i] = a.args[i]->is_array();
+  run_blocks(a.result->nelem(), 1 << 12, 30000, [&](int32_t, int32_t first, int32_t count) {
+    for (int32_t i = first; i < first + count; ++i) {
+      const double value = f(p[0][i * step[0]], p[1][i * step[1]], p[2][i * step[2]]);
+      if (is_double) a.result->elems<double>()[i] = value;
+      else a.result->elems<float>()[i] = float(value);
+    }
+  });
 }
 
 }  // namespace tq

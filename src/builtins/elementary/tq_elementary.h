@@ -1,19 +1,10 @@
-// What the elementary built-in functions share: checks of their arguments, the entries that call one another, and
-// arrays filled with one value.
+// What the elementary built-in functions share: checks of their arguments, and the entries that call one another.
 #pragma once
 #include "session/tq_system.h"
 
 namespace tq {
 
 void sf_ubyte(const s_arg& a);
-void sf_sbyte(const s_arg& a);
-void sf_uint(const s_arg& a);
-void sf_long(const s_arg& a);
-void sf_ulong(const s_arg& a);
-void sf_long64(const s_arg& a);
-void sf_ulong64(const s_arg& a);
-void sf_float(const s_arg& a);
-void sf_double(const s_arg& a);
 void sf_complex(const s_arg& a);
 void sf_dcomplex(const s_arg& a);
 void sf_string(const s_arg& a);

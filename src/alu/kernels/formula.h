@@ -1,0 +1,87 @@
+// Elementary functions of FLOAT, computed in DOUBLE, where short polynomials give results that are rounded right but
+// for one in a million. They consist of arithmetic alone, so that loops over them run on vectors.
+#pragma once
+#include <algorithm>
+#include <bit>
+#include <cfloat>
+#include <cmath>
+#include <cstdint>
+
+namespace tq::alu::formula {
+
+// Two terms at a time, so that half as many operations wait for one another.
+constexpr double polynomial(double, double c) { return c; }
+template <class... C>
+constexpr double polynomial(double x, double c0, double c1, C... higher) {
+  if constexpr (sizeof...(C) == 0) return c0 + c1 * x;
+  else return c0 + c1 * x + x * x * polynomial(x, higher...);
+}
+
+inline int64_t bits(double v) { return std::bit_cast<int64_t>(v); }
+inline double from_bits(int64_t v) { return std::bit_cast<double>(v); }
+
+// Added to a small number, it leaves the nearest integer in the lowest bits.
+constexpr double rounder = 0x1.8p52;
+
+// Where the formulas hold. Bits are compared, since comparing what is no number would count as an invalid operation.
+inline int32_t float_bits(float v) { return std::bit_cast<int32_t>(v); }
+inline bool is_within(float v, float limit) { return (float_bits(v) & INT32_MAX) < float_bits(limit); }
+inline bool is_angle(float v) { return is_within(v, 200000); }
+inline bool is_power(float v) { return is_within(v, 700); }
+inline bool is_above_zero(float v) { return (float_bits(v) > 0) & (float_bits(v) <= float_bits(FLT_MAX)); }
+inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23f - 0x1.8p23f != v); }
+
+// The sine of x + shift * pi. What x exceeds a multiple of pi by is formed with pi in two parts.
+[[gnu::always_inline]] inline double sine(double x, double shift) {
+  const double turns = x * M_1_PI + shift + rounder;
+  const double n = turns - rounder - shift;
+  const double r = (x - n * 0x1.921fb544p+1) - n * 0x1.0b4611a626331p-33, square = r * r;
+  const double s = r * polynomial(square, 1, -0x1.55555555549c8p-3, 0x1.1111110fbff38p-7, -0x1.a01a00116c309p-13,
+                                  0x1.71dd8dc8b3d86p-19, -0x1.ae20be07c2483p-26, 0x1.54e6c056fb189p-33);
+  return from_bits(bits(s) ^ bits(turns) << 63);
+}
+
+[[gnu::always_inline]] inline double exponential(double x) {
+  const double powers = x * M_LOG2E + rounder;  // of two
+  const double r = x - (powers - rounder) * M_LN2;
+  const double e = polynomial(r, 1, 1, 0x1.fffffffffe062p-2, 0x1.5555555554f96p-3, 0x1.55555565c7e0ep-5,
+                              0x1.111111170bc08p-7, 0x1.6c166bde96885p-10, 0x1.a019c36bc053cp-13, 0x1.a136bf03ec612p-16,
+                              0x1.72ad458027fbcp-19);
+  return from_bits(bits(e) + (bits(powers) << 52));
+}
+
+// From the power of two and a factor between the roots of 1/2 and 2.
+[[gnu::always_inline]] inline double logarithm(double x) {
+  constexpr int64_t bias = 1024;
+  const int64_t power = uint64_t(bits(x) - bits(M_SQRT1_2) + (bias << 52)) >> 52;
+  const double factor = from_bits(bits(x) - ((power - bias) << 52));
+  const double s = (factor - 1) / (factor + 1), square = s * s;
+  const double l = s * polynomial(square, 2, 0x1.55555555553b8p-1, 0x1.9999999b86f7ep-2, 0x1.2492462a593e1p-2,
+                                  0x1.c71fcd608be90p-3, 0x1.7382c4e35c8aep-3, 0x1.546b8e26e265ep-3);
+  return (from_bits(power | bits(0x1p52)) - (0x1p52 + bias)) * M_LN2 + l;
+}
+
+// Applies a function f(float), for which f.value(double) serves wherever f.holds(float). The other elements, which are
+// few, are left out at first and then computed alone.
+template <class F>
+[[gnu::always_inline]] inline void apply(const F& f, const float* a, float* d, int32_t n) {
+  constexpr int32_t tile = 256;
+  float operands[tile], valid[tile];
+  for (; n > 0; a += tile, d += tile, n -= tile) {
+    const int32_t count = std::min(n, tile);
+    int outside = 0;
+    for (int32_t i = 0; i < count; ++i) outside |= !f.holds(a[i]);
+    const float* from = a;
+    if (outside) {
+      std::copy_n(a, count, operands);
+      for (int32_t i = 0; i < count; ++i) valid[i] = f.holds(a[i]) ? a[i] : 0.5f;
+      from = valid;
+    }
+#pragma GCC ivdep
+    for (int32_t i = 0; i < count; ++i) d[i] = float(f.value(from[i]));
+    for (int32_t i = 0; i < count && outside; ++i)
+      if (!f.holds(operands[i])) d[i] = f(operands[i]);
+  }
+}
+
+}  // namespace tq::alu::formula
