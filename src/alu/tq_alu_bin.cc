@@ -62,10 +62,11 @@ static bool is_readable(const c_data* text, e_type number) {
 static void join_texts(const c_data* left, const c_data* right, c_data* result) {
   result->check_misc(c_data::STRING, nullptr);
   const std::string &first = *left->value.sg, &second = *right->value.sg;
+  const size_t size = first.size() + second.size();
+  if (size > c_data::max_text) throw c_error(err_string_too_long);
   if (left == result) {
     result->value.sg->append(second);
   } else {
-    const size_t size = first.size() + second.size();
     std::string text;
     text.reserve(size + (size < 1024 ? 0 : size / 8));
     text.append(first).append(second);

@@ -177,6 +177,7 @@ std::string& c_data::own_string() {
 
 void c_data::set_sg(std::string text) {
   check_misc(STRING, nullptr);
+  if (text.size() > max_text) throw c_error(err_string_too_long);
   own_string() = std::move(text);
 }
 

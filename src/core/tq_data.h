@@ -65,6 +65,7 @@ public:
     STRING, STRUCT, POINTER, OBJREF, UNDEFINED
   };
   static constexpr int n_types = 17;
+  static constexpr size_t max_text = INT32_MAX;  // characters of a string
   enum e_zero { zero, no_zero };  // whether new elements are cleared
 
   // Form of the cell.

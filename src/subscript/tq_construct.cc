@@ -38,10 +38,12 @@ public:
       : m_machine(machine), m_items(items), m_values(values), m_n(n) {}
 
   unsigned define(const std::string& name);
+  unsigned anonymous();
   void fill(c_data* result);
 
 private:
   s_item item(int i) const { return {m_items + 3 * i}; }
+  bool fits(unsigned id) const;
 
   c_machine* m_machine;
   const arch::t_rcode* m_items;
@@ -63,6 +65,30 @@ unsigned c_constructor::define(const std::string& name) {
       fields.add(desc.field_names[k], &desc.fields[k].proto, k ? 0 : super);
   }
   return m_machine->session->define_struct(name, fields.names, fields.protos, fields.supers);
+}
+
+// Whether the values make an element of this anonymous structure as they are.
+bool c_constructor::fits(unsigned id) const {
+  const auto& structures = m_machine->session->structures.values;
+  if (!id || id >= structures.size()) return false;
+  const c_struct_desc& desc = *structures[id];
+  if (desc.name[0] != '#' || desc.fields.size() != size_t(m_n)) return false;
+  for (int i = 0; i < m_n; ++i) {
+    const c_data &v = *m_values[i], &proto = desc.fields[i].proto;
+    if (item(i).kind() != s_item::tag || v.type != proto.type || v.is_array() != proto.is_array()) return false;
+    if (v.type == c_data::STRUCT && v.kind != proto.kind) return false;
+    if (v.is_array() && !v.desc->same_extents(*proto.desc)) return false;
+    if (desc.field_names[i] != item(i).name()) return false;
+  }
+  return true;
+}
+
+// A constructor in a loop makes the same structure each time, which need not be looked up by its long name.
+unsigned c_constructor::anonymous() {
+  static unsigned recent[64];
+  unsigned& id = recent[reinterpret_cast<uintptr_t>(m_items) / sizeof *m_items % std::size(recent)];
+  if (!fits(id)) id = define(std::string());
+  return id;
 }
 
 void c_constructor::fill(c_data* result) {
@@ -90,10 +116,10 @@ void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_
   }
 
   c_constructor constructor(machine, items, ops, n);
-  unsigned id = named ? machine->find_struct(*pc[2].name, false) : 0;
+  unsigned id = named ? machine->find_struct(*pc[2].name, false) : constructor.anonymous();
   if (!id) {
-    if (named && n == 0) throw c_error(err_struct_not_defined, *pc[2].name);
-    id = constructor.define(named ? *pc[2].name : std::string());
+    if (n == 0) throw c_error(err_struct_not_defined, *pc[2].name);
+    id = constructor.define(*pc[2].name);
   }
 
   c_data value(c_data::seg_temp);
