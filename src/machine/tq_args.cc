@@ -1,5 +1,6 @@
 // Binds arguments and keywords: to the variables of compiled routines by reference, move or copy, and to the slots of
 // built-in ones; keywords may come from the _EXTRA structure or be handed on from the caller's own caller.
+#include <list>
 #include "machine/tq_state.h"
 
 namespace tq {
@@ -57,32 +58,146 @@ const s_ref_extra& c_machine::s_state::forwarded(const std::string& name, e_errn
   throw c_error(missing, missing == err_never_happens ? "_ref_extra not allowed here" : "");
 }
 
-namespace {
+// Binds the keywords of a call where _EXTRA plays a part: some may come out of a source that the caller gives, and some
+// may have no variable in the routine, which takes them together.
+class c_machine::s_state::c_extras {
+public:
+  c_extras(s_state* state, c_module* routine, c_data* variables)
+      : m(state), m_routine(routine), m_variables(variables), m_taken(routine->keywords.size()) {}
 
-// A keyword that the routine has no variable for.
-struct s_extra {
-  std::string name;
-  c_data* cell = nullptr;  // the argument, or a value of its own
-  c_data value{c_data::seg_temp};
-  const s_ref_extra* forwarded = nullptr;
+  // Keywords from the fields of a structure, or by the names of those that the caller hands on. They beat the call's.
+  void take(c_data* source, bool strict);
+  bool has_taken(int slot) const { return m_taken[slot]; }
+  void add(const std::string& name, c_data* value);  // of the call, without a variable
+  void store(bool keep_temporaries);
+
+private:
+  struct s_extra {
+    std::string name;
+    c_data* cell = nullptr;  // the argument, or a value of its own
+    c_data value{c_data::seg_temp};
+    const s_ref_extra* forwarded = nullptr;
+  };
+  using t_list = std::list<s_extra>;
+
+  static bool has(const t_list& list, const std::string& name) {
+    return std::any_of(list.begin(), list.end(), [&](const s_extra& e) { return e.name == name; });
+  }
+  static s_extra& append(t_list& list, const std::string& name) {
+    if (has(list, name)) throw c_error(err_duplicate_keyword, name);
+    list.emplace_back();
+    list.back().name = name;
+    return list.back();
+  }
+  c_data* variable(const std::string& name, bool strict);
+  void take_fields(c_data* structure, bool strict);
+  void take_forwarded(const std::string& name, bool strict);
+  void store_values(c_data* target);
+  void store_references(c_data* target, bool keep_temporaries);
+
+  s_state* m;
+  c_module* m_routine;
+  c_data* m_variables;
+  std::vector<char> m_taken;  // the routine's keywords that the source has given
+  t_list m_from_call, m_from_source;
 };
 
-s_extra& add_extra(std::deque<s_extra>& extras, const std::string& name) {
-  for (const s_extra& e : extras)
-    if (e.name == name) throw c_error(err_duplicate_keyword, name);
-  extras.emplace_back();
-  extras.back().name = name;
-  return extras.back();
+// The routine's variable for a keyword of the source, now empty; null when it has none.
+c_data* c_machine::s_state::c_extras::variable(const std::string& name, bool strict) {
+  if (is_extra_source(name)) throw c_error(err_never_happens);
+  const int slot = keyword_match(name, m_routine->keywords);
+  if (slot == -2) throw c_error(err_ambiguous_keyword, name);
+  if (slot == -1 && strict) throw c_error(err_keyword_not_allowed, name);
+  if (slot < 0) return nullptr;
+  m_taken[slot] = 1;
+  c_data* const v = m_variables + m_routine->max_args + slot;
+  v->reset();
+  return v;
 }
 
-}  // namespace
+void c_machine::s_state::c_extras::take(c_data* source, bool strict) {
+  if (source->type == c_data::STRUCT) return take_fields(source, strict);
+  const std::string* names = source->elems<std::string>();
+  for (int i = 0; i < source->nelem(); ++i)
+    if (!names[i].empty()) take_forwarded(upper(names[i]), strict);
+}
+
+void c_machine::s_state::c_extras::take_fields(c_data* structure, bool strict) {
+  const auto& tags = c_data::ms_strucs->values[structure->kind]->field_names;
+  for (unsigned i = 0; i < tags.size(); ++i) {
+    c_data* to = variable(tags[i], strict);
+    if (!to) {
+      s_extra& e = append(m_from_source, tags[i]);
+      to = e.cell = &e.value;
+    }
+    structure->get_field(i, to);
+  }
+}
+
+void c_machine::s_state::c_extras::take_forwarded(const std::string& name, bool strict) {
+  const s_ref_extra& handed = m->forwarded(name, err_no_ref_extra);
+  c_data* const to = variable(handed.name, strict);
+  if (!to) append(m_from_source, handed.name).forwarded = &handed;
+  else if (handed.has_own_value()) to->clone(&handed.own);
+  else to->new_ref(handed.ref);
+}
+
+void c_machine::s_state::c_extras::add(const std::string& name, c_data* value) {
+  if (!has(m_from_source, name)) append(m_from_call, name).cell = value;
+}
+
+// What is left goes to the routine's _EXTRA or _REF_EXTRA.
+void c_machine::s_state::c_extras::store(bool keep_temporaries) {
+  m_from_call.splice(m_from_call.end(), m_from_source);
+  if (!m_routine->extra_kind || m_from_call.empty()) return;
+  c_data* const target = &m_variables[m_routine->extra_var];
+  target->reset();
+  if (m_routine->extra_kind == 1) store_values(target);
+  else store_references(target, keep_temporaries);
+}
+
+// As a structure.
+void c_machine::s_state::c_extras::store_values(c_data* target) {
+  std::vector<std::string> names;
+  std::vector<c_data*> values;
+  for (const s_extra& e : m_from_call) {
+    c_data* v = e.forwarded ? m->machine->un_ref(e.forwarded->ref) : e.cell;
+    if (v->is_meta()) v = m->machine->un_meta(v, 0);
+    if (!v->is_defined()) continue;
+    names.push_back(e.name);
+    values.push_back(v);
+  }
+  if (!names.empty()) m->machine->define_struct("", names, values, target);
+}
+
+// As their names, by which the routine can hand them on.
+void c_machine::s_state::c_extras::store_references(c_data* target, bool keep_temporaries) {
+  target->create_vector(c_data::STRING, int32_t(m_from_call.size()), c_data::zero);
+  std::string* name = target->elems<std::string>();
+  for (const s_extra& e : m_from_call) {
+    *name++ = e.name;
+    s_ref_extra& entry = m->refs.push();
+    entry.frame = m->count();  // the routine that is being entered
+    entry.name = e.name;
+    entry.ref.kind = c_data::ref_cell;
+    entry.ref.cell = &entry.own;
+    if (e.forwarded) {
+      if (e.forwarded->has_own_value()) entry.own.clone(&e.forwarded->own);
+      else entry.ref = e.forwarded->ref;
+    } else if (e.cell->flags & (c_data::REF | c_data::PTR) || is_variable(e.cell)) {
+      m->machine->make_ref(entry.ref, e.cell);
+    } else if (e.cell->segment == c_data::seg_temp && !keep_temporaries) {
+      entry.own.move(e.cell);
+    } else {
+      entry.own.clone(e.cell);
+    }
+  }
+}
 
 void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_data* variables) {
-  const std::vector<std::string>& keywords = routine->keywords;
-  c_data* const cells = variables + routine->max_args;
-  match_keywords(call, keywords, routine->extra_kind, routine, static_cast<c_exec*>(routine)->compile_count);
+  match_keywords(call, routine->keywords, routine->extra_kind, routine, static_cast<c_exec*>(routine)->compile_count);
   const auto bind_known = [&](int i) {
-    c_data* const to = &cells[key_slots[i]];
+    c_data* const to = variables + routine->max_args + key_slots[i];
     if (to->flags != c_data::UNDEF) throw c_error(err_duplicate_keyword, *call.key_names[i]);
     bind(to, call.keys[i], call.keep_temporaries);
   };
@@ -91,111 +206,17 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
     return;
   }
 
+  c_extras extras(this, routine, variables);
   bool strict;
   c_data* const source = extra_source(call, &strict);
-  strict = strict && !routine->extra_kind;
-  std::vector<char> taken;  // by the source, which beats keywords of the call
-  std::deque<s_extra> from_source, extras;
-  if (source) {
-    taken.resize(keywords.size());
-    const auto slot_of = [&](const std::string& name) {
-      if (is_extra_source(name)) throw c_error(err_never_happens);
-      const int slot = keyword_match(name, keywords);
-      if (slot == -2) throw c_error(err_ambiguous_keyword, name);
-      if (slot == -1 && strict) throw c_error(err_keyword_not_allowed, name);
-      if (slot >= 0) {
-        taken[slot] = 1;
-        cells[slot].reset();
-      }
-      return slot;
-    };
-    if (source->type == c_data::STRUCT) {
-      const auto& tags = (*c_data::ms_strucs).values[source->kind]->field_names;
-      for (unsigned i = 0; i < tags.size(); ++i) {
-        const int slot = slot_of(tags[i]);
-        if (slot >= 0) {
-          source->get_field(i, &cells[slot]);
-        } else {
-          s_extra& e = add_extra(from_source, tags[i]);
-          source->get_field(i, &e.value);
-          e.cell = &e.value;
-        }
-      }
-    } else {
-      const std::string* names = source->is_array() ? source->elems<std::string>() : source->value.sg;
-      for (int i = 0; i < source->nelem(); ++i) {
-        if (names[i].empty()) continue;
-        const s_ref_extra& handed = forwarded(upper(names[i]), err_no_ref_extra);
-        const int slot = slot_of(handed.name);
-        if (slot < 0) {
-          add_extra(from_source, handed.name).forwarded = &handed;
-        } else if (handed.ref.kind == c_data::ref_cell && handed.ref.cell == &handed.own) {
-          cells[slot].clone(&handed.own);
-        } else {
-          cells[slot].new_ref(handed.ref);
-        }
-      }
-    }
-  }
-
+  if (source) extras.take(source, strict && !routine->extra_kind);
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
-    if (slot == slot_extra_source) continue;
-    if (slot >= 0) {
-      if (!source || !taken[slot]) bind_known(i);
-      continue;
-    }
-    bool in_source = false;
-    for (const s_extra& e : from_source) in_source |= e.name == *call.key_names[i];
-    if (!in_source) add_extra(extras, *call.key_names[i]).cell = call.keys[i];
-  }
-  for (s_extra& e : from_source) {
-    extras.emplace_back();
-    extras.back().name = e.name;
-    extras.back().forwarded = e.forwarded;
-    if (e.cell) {
-      extras.back().value.move(&e.value);
-      extras.back().cell = &extras.back().value;
-    }
+    if (slot == slot_unknown) extras.add(*call.key_names[i], call.keys[i]);
+    else if (slot != slot_extra_source && !extras.has_taken(slot)) bind_known(i);
   }
   if (source) source->reset_if_tmp();
-  if (!routine->extra_kind || extras.empty()) return;
-
-  c_data* const target = &variables[routine->extra_var];
-  target->reset();
-  std::vector<std::string> names;
-  if (routine->extra_kind == 1) {
-    std::vector<c_data*> values;
-    for (s_extra& e : extras) {
-      c_data* v = e.forwarded ? machine->un_ref(e.forwarded->ref) : e.cell;
-      if (v->is_meta()) v = machine->un_meta(v, 0);
-      if (!v->is_defined()) continue;
-      names.push_back(e.name);
-      values.push_back(v);
-    }
-    if (!names.empty()) machine->define_struct("", names, values, target);
-    return;
-  }
-  target->create_vector(c_data::STRING, int32_t(extras.size()), c_data::zero);
-  std::string* name = target->elems<std::string>();
-  for (s_extra& e : extras) {
-    *name++ = e.name;
-    s_ref_extra& entry = refs.push();
-    entry.frame = count();  // the routine that is being entered
-    entry.name = e.name;
-    entry.ref.kind = c_data::ref_cell;
-    entry.ref.cell = &entry.own;
-    if (e.forwarded) {
-      if (e.forwarded->ref.kind == c_data::ref_cell && e.forwarded->ref.cell == &e.forwarded->own) entry.own.clone(&e.forwarded->own);
-      else entry.ref = e.forwarded->ref;
-    } else if (e.cell->flags & (c_data::REF | c_data::PTR) || is_variable(e.cell)) {
-      machine->make_ref(entry.ref, e.cell);
-    } else if (e.cell->segment == c_data::seg_temp && !call.keep_temporaries) {
-      entry.own.move(e.cell);
-    } else {
-      entry.own.clone(e.cell);
-    }
-  }
+  extras.store(call.keep_temporaries);
 }
 
 // Keywords of a built-in routine by their places in its list; those that were not given are null.
@@ -218,8 +239,12 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
     slots[slot] = read(call.keys[i], 0);
   }
   bool strict;
-  c_data* const source = extra_source(call, &strict);
-  if (!source) return;
+  if (c_data* source = extra_source(call, &strict)) fill_from_extra(routine, source, strict, level, slots);
+}
+
+void c_machine::s_state::fill_from_extra(c_sys_call* routine, c_data* source, bool strict, s_level& level,
+                                         c_data** slots) {
+  const std::vector<std::string>& keywords = routine->keywords;
   const auto slot_of = [&](const std::string& name) {
     if (is_extra_source(name)) return -1;
     const int slot = keyword_match(name, keywords);
@@ -229,7 +254,7 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
   };
   if (source->type == c_data::STRUCT) {
     if (level.extra.size() < keywords.size()) level.extra.resize(keywords.size());
-    const auto& tags = (*c_data::ms_strucs).values[source->kind]->field_names;
+    const auto& tags = c_data::ms_strucs->values[source->kind]->field_names;
     for (unsigned i = 0; i < tags.size(); ++i) {
       const int slot = slot_of(tags[i]);
       if (slot < 0) continue;
@@ -242,7 +267,7 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
     source->reset_if_tmp();
     return;
   }
-  const std::string* names = source->is_array() ? source->elems<std::string>() : source->value.sg;
+  const std::string* names = source->elems<std::string>();
   for (int i = 0; i < source->nelem(); ++i) {
     if (names[i].empty()) continue;
     const std::string name = upper(names[i]);

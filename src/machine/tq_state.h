@@ -98,6 +98,7 @@ struct s_ref_extra {
   std::string name;
   s_data_ref ref;
   c_data own{c_data::seg_local};  // no temporary: it is handed out more than once
+  bool has_own_value() const { return ref.kind == c_data::ref_cell && ref.cell == &own; }
 };
 
 // A running routine, command or string.
@@ -268,8 +269,10 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
 
   // ---- arguments (tq_args.cc) ----
   void bind(c_data* to, c_data* from, bool keep_temporary);
+  class c_extras;
   void bind_keywords(c_module* routine, const s_call& call, c_data* variables);
   void fill_keywords(c_sys_call* routine, const s_call& call, s_level& level, c_data** slots);
+  void fill_from_extra(c_sys_call* routine, c_data* source, bool strict, s_level& level, c_data** slots);
   c_data* extra_source(const s_call& call, bool* strict);
   void match_keywords(const s_call& call, const std::vector<std::string>& keywords, bool takes_more, const void* id,
                       int stamp);
