@@ -190,11 +190,13 @@ uint32_t c_generator::position(unsigned label, size_t next) const {
   return m_labels[label].position;
 }
 
-// Labels become places in the code, and instructions that only the compiler needs go.
-void c_generator::resolve_labels() {
+// Instructions that only the compiler needs.
+static bool is_dropped(unsigned op) { return op == op_label || op == op_copt; }
+
+// Finds where the labels will be, and returns the length of the finished code.
+size_t c_generator::place_labels() {
   size_t to = 0;
   bool behind_line = false;
-  const auto is_dropped = [](unsigned op) { return op == op_label || op == op_copt; };
   for (size_t at = 0; at < m_code.size(); at += length(at)) {
     const unsigned op = m_code[at].word0;
     if (op == op_label) {
@@ -209,9 +211,13 @@ void c_generator::resolve_labels() {
   }
   for (const s_label& label : m_labels)
     if (!label.placed && !label.name.empty()) throw c_error(err_label_not_defined, label.name);
+  return to;
+}
 
+// Writes the places of the labels into the instructions that jump, and the lengths of all into their headers.
+void c_generator::resolve_labels() {
   std::vector<t_pcode> code;
-  code.reserve(to);
+  code.reserve(place_labels());
   m_exec->first_line = INT_MAX;
   m_exec->last_line = 0;
   for (size_t at = 0, n; at < m_code.size(); at += n) {
@@ -227,16 +233,18 @@ void c_generator::resolve_labels() {
     m_exec->first_line = std::min(m_exec->first_line, code[start + 2].word0);
     m_exec->last_line = std::max(m_exec->last_line, code[start + 2].word0);
   }
-
-  // A jump that leads to another one goes where that leads.
-  for (size_t at = 0; at < code.size(); at += code[at].word1)
-    for (int place : {opcode::ms_ops[code[at].word0].label1, opcode::ms_ops[code[at].word0].label2}) {
-      if (!place) continue;
-      uint32_t& label = code[at + place].word0;
-      const size_t target = code[label].word0 == op_line ? label + 4 : label;
-      if (code[target].word0 == op_jump) label = code[target + 2].word0;
-    }
   m_code.swap(code);
+}
+
+// A jump that leads to another one goes where that leads.
+void c_generator::shorten_jumps() {
+  for (size_t at = 0; at < m_code.size(); at += m_code[at].word1)
+    for (int place : {opcode::ms_ops[m_code[at].word0].label1, opcode::ms_ops[m_code[at].word0].label2}) {
+      if (!place) continue;
+      uint32_t& label = m_code[at + place].word0;
+      const size_t target = m_code[label].word0 == op_line ? label + 4 : label;
+      if (m_code[target].word0 == op_jump) label = m_code[target + 2].word0;
+    }
 }
 
 // ---- the end of a unit ----
@@ -262,6 +270,7 @@ void c_generator::finish(const c_input* input) {
   emit(op_end, {});
   join_operations();
   resolve_labels();
+  shorten_jumps();
 
   // A file that the running main program needs may hold a main program too.
   if (m_exec->kind == c_exec::kind_main_program && m_exec->level) return;

@@ -201,7 +201,9 @@ private:
 
   void register_source(const c_input* input);
   void join_operations();
+  size_t place_labels();
   void resolve_labels();
+  void shorten_jumps();
   uint32_t position(unsigned label, size_t next) const;
 
   c_session* m_session;
