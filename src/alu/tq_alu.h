@@ -52,10 +52,12 @@ struct s_una_def {
 };
 using t_una_table = std::array<s_una_def, c_data::n_types>;
 
-extern const s_bin_op bin_add, bin_sub, bin_mul, bin_div, bin_mod, bin_pow, bin_min, bin_max, bin_eq, bin_ne, bin_ge, bin_gt, bin_le,
-    bin_lt, bin_bit_and, bin_bit_or, bin_bit_xor, bin_log_and, bin_log_or, bin_shift, bin_fun2, bin_real_fun2;
-extern const t_una_table una_neg, una_bit_not, una_log_not, una_abs, una_alog, una_alog10, una_cos, una_exp, una_sin, una_sqrt,
-    una_tan, una_conj, una_real_part, una_imaginary, una_fun1, una_real_fun1, una_round4, una_round8, una_test1;
+extern const s_bin_op bin_add, bin_sub, bin_mul, bin_div, bin_mod, bin_pow, bin_min, bin_max, bin_eq, bin_ne, bin_ge,
+    bin_gt, bin_le, bin_lt, bin_bit_and, bin_bit_or, bin_bit_xor, bin_log_and, bin_log_or, bin_shift, bin_fun2,
+    bin_real_fun2;
+extern const t_una_table una_neg, una_bit_not, una_log_not, una_abs, una_alog, una_alog10, una_cos, una_exp, una_sin,
+    una_sqrt, una_tan, una_conj, una_real_part, una_imaginary, una_fun1, una_real_fun1, una_round4, una_round8,
+    una_test1;
 
 constexpr int default_limit = 100000;  // elements from which on threads are worth it
 

@@ -8,8 +8,8 @@ namespace tq::alu {
 
 static void report_zero() { c_signal::intdiv.store(1, std::memory_order_relaxed); }
 
-// Integers of up to 16 bits, and LONG, divide exactly as real numbers, which vectors can do. The divisor is neither 0 nor
-// -1.
+// Integers of up to 16 bits, and LONG, divide exactly as real numbers, which vectors can do. The divisor is neither 0
+// nor -1.
 template <class T>
 concept c_short = std::is_integral_v<T> && (sizeof(T) < 4 || std::is_same_v<T, int32_t>);
 template <class T>

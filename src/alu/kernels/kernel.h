@@ -51,7 +51,9 @@ constexpr s_rule arithmetic_rule(e_type l, e_type r) {
   const e_type res = promote(l, r);
   return {res, operand_type(l, res), operand_type(r, res)};
 }
-constexpr s_rule real_rule(e_type l, e_type r) { return is_complex(l) || is_complex(r) ? refused : arithmetic_rule(l, r); }
+constexpr s_rule real_rule(e_type l, e_type r) {
+  return is_complex(l) || is_complex(r) ? refused : arithmetic_rule(l, r);
+}
 constexpr s_rule text_rule(e_type l, e_type r) {
   return l == c_data::STRING && r == l ? s_rule{l, l, l} : arithmetic_rule(l, r);
 }
@@ -64,7 +66,8 @@ constexpr s_rule to_byte(s_rule r) {
 
 // Integer arithmetic wraps, so it is done in an unsigned type that no operand outgrows by promotion.
 template <class T>
-using wrap_t = std::conditional_t<(sizeof(T) < 4), uint32_t, std::make_unsigned_t<std::conditional_t<std::is_integral_v<T>, T, int>>>;
+using wrap_t = std::conditional_t<(sizeof(T) < 4), uint32_t,
+                                  std::make_unsigned_t<std::conditional_t<std::is_integral_v<T>, T, int>>>;
 
 template <class T, class V>
 T number(const V& v) {
