@@ -26,6 +26,9 @@ static const c_data* lasting(const c_data* data) {
 
 c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(data)) {}
 
+// These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
+static bool is_file_unit(int number) { return number > 0 && number <= 128; }
+
 const std::string& c_error::format(const std::string& name) const {
   const std::string& message = ms_msgs[code];
   std::string out;
@@ -36,7 +39,7 @@ const std::string& c_error::format(const std::string& name) const {
     }
     // Substituted texts are not scanned again; a character that is no placeholder vanishes with its "%".
     switch (++i < message.size() ? message[i] : 0) {
-      case 'd': out += name; break;
+      case 'd': out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name; break;
       case 's': out += text; break;
       case 'n': out += std::to_string(number); break;
       default: break;

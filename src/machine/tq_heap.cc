@@ -6,7 +6,10 @@ namespace tq {
 
 namespace {
 
-constexpr uint32_t being_destroyed = 0x80000000u;  // in an entry of the id table
+// An entry of the id table holds the slot of the cell, 0 when it is freed, and above it these marks. The marker's stand
+// there only while it works.
+constexpr uint32_t being_destroyed = 0x80000000u, as_pointer = 0x40000000u, as_object = 0x20000000u;
+constexpr uint32_t slot_bits = 0x1fffffffu;
 
 // Of the heap variable that lies in the cell; 0 for other cells. Few need it, so there is no table for it.
 uint32_t id_of(const c_session* session, const c_data* cell) {
@@ -14,16 +17,18 @@ uint32_t id_of(const c_session* session, const c_data* cell) {
   if (cell < cells.begin() || cell >= cells.end()) return 0;
   const uint32_t slot = uint32_t(cell - cells.data());
   for (uint32_t id = uint32_t(session->heap_ids.size()); --id > 0;)
-    if ((session->heap_ids[id] & ~being_destroyed) == slot) return id;
+    if ((session->heap_ids[id] & slot_bits) == slot) return id;
   return 0;
 }
 
-// Finds what can be reached from a set of values.
+// Finds what can be reached from a set of values. Its work grows with what it finds, not with the heap.
 class c_marker {
 public:
-  enum e_mark : uint8_t { as_pointer = 1, as_object = 2, walked = 4 };
-
-  explicit c_marker(c_session* session) : m_session(session), marks(session->heap_ids.size()) {}
+  explicit c_marker(c_session* session) : m_session(session) {}
+  c_marker(const c_marker&) = delete;
+  ~c_marker() {
+    for (const uint32_t id : m_found) m_session->heap_ids[id] &= ~(as_pointer | as_object);
+  }
 
   // Marks the ids in a value; close() then follows them.
   void visit(const c_data& v) {
@@ -38,23 +43,25 @@ public:
   }
 
   void close() {
-    while (!m_found.empty()) {
-      const uint32_t id = m_found.back();
-      m_found.pop_back();
-      visit(m_session->heap_cells[m_session->heap_ids[id] & ~being_destroyed]);
+    for (; m_n_followed < m_found.size(); ++m_n_followed) {
+      const uint32_t id = m_found[m_n_followed];
+      visit(m_session->heap_cells[m_session->heap_ids[id] & slot_bits]);
       const auto container = m_session->containers.find(id);
       if (container == m_session->containers.end()) continue;
       for (const uint32_t object : container->second) mark(object, as_object);
     }
   }
 
+  const std::vector<uint32_t>& found() const { return m_found; }
+
 private:
   struct s_leaf { c_data::e_type type; int offset, count; };
 
-  void mark(uint32_t id, e_mark how) {
-    if (!id || id >= marks.size() || !m_session->heap_ids[id]) return;
-    if (!(marks[id] & walked)) m_found.push_back(id);
-    marks[id] |= how | walked;
+  void mark(uint32_t id, uint32_t how) {
+    if (!id || id >= m_session->heap_ids.size() || !m_session->heap_ids[id]) return;
+    uint32_t& entry = m_session->heap_ids[id];
+    if (!(entry & (as_pointer | as_object))) m_found.push_back(id);
+    entry |= how;
   }
 
   void visit_elements(c_data::e_type type, unsigned struct_id, const void* data, int n) {
@@ -94,10 +101,8 @@ private:
 
   c_session* m_session;
   std::vector<uint32_t> m_found;
+  size_t m_n_followed = 0;
   std::map<unsigned, std::vector<s_leaf>> m_leaves;
-
-public:
-  std::vector<uint8_t> marks;
 };
 
 }  // namespace
@@ -118,7 +123,7 @@ unsigned c_machine::heap_new(c_data::e_segment segment) {
 
 void c_machine::heap_free(unsigned id) {
   if (id >= session->heap_ids.size() || !session->heap_ids[id]) return;
-  const uint32_t slot = session->heap_ids[id] & ~being_destroyed;
+  const uint32_t slot = session->heap_ids[id] & slot_bits;
   session->heap_ids[id] = 0;
   session->containers.erase(id);
   session->heap_cells[slot].reset();
@@ -128,19 +133,19 @@ void c_machine::heap_free(unsigned id) {
 
 bool c_machine::heap_valid(unsigned id, c_data::e_segment segment) const {
   if (!id || id >= session->heap_ids.size() || !session->heap_ids[id]) return false;
-  return session->heap_cells[session->heap_ids[id] & ~being_destroyed].segment == segment;
+  return session->heap_cells[session->heap_ids[id] & slot_bits].segment == segment;
 }
 
 c_data* c_machine::obj_addr(unsigned id, int position) {
   if (!id) throw c_error(err_null_object, position);
   if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_object, position);
-  return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
+  return &session->heap_cells[session->heap_ids[id] & slot_bits];
 }
 
 c_data* c_machine::ptr_addr(unsigned id, int position) {
   if (!id) throw c_error(err_null_pointer, position);
   if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_pointer, position);
-  return &session->heap_cells[session->heap_ids[id] & ~being_destroyed];
+  return &session->heap_cells[session->heap_ids[id] & slot_bits];
 }
 
 uint32_t c_machine::s_state::heap_id(const c_data* cell) const { return id_of(session, cell); }
@@ -165,15 +170,17 @@ void c_machine::heap_gc(c_data* root, int type, int verbose) {
     if (root) marker.visit(*root);
     else m->visit_roots([&](const c_data& v) { marker.visit(v); });
     marker.close();
-    for (uint32_t id = 1; id < marker.marks.size(); ++id) {
-      if (!session->heap_ids[id]) continue;
-      bool pointer = marker.marks[id] & c_marker::as_pointer, object = marker.marks[id] & c_marker::as_object;
-      if (!root) {
-        const bool is_reached = pointer || object;
-        pointer = !is_reached && heap_valid(id, c_data::seg_ptr);
-        object = !is_reached && heap_valid(id, c_data::seg_obj);
-      }
-      if ((pointer && type != c_data::OBJREF) || (object && type != c_data::POINTER)) selected.push_back(id);
+    const auto select = [&](uint32_t id, bool is_pointer, bool is_object) {
+      if ((is_pointer && type != c_data::OBJREF) || (is_object && type != c_data::POINTER)) selected.push_back(id);
+    };
+    if (root) {
+      for (const uint32_t id : marker.found())
+        select(id, session->heap_ids[id] & as_pointer, session->heap_ids[id] & as_object);
+      std::sort(selected.begin(), selected.end());
+    } else {
+      for (uint32_t id = 1; id < session->heap_ids.size(); ++id)
+        if (!(session->heap_ids[id] & (as_pointer | as_object)))
+          select(id, heap_valid(id, c_data::seg_ptr), heap_valid(id, c_data::seg_obj));
     }
   }
   // Objects go first: their CLEANUP may still need what their pointers lead to.
