@@ -135,6 +135,7 @@ template <class T>
 s_range<T> minmax(int32_t n, const T* v, bool skip_nan) {
   if (n < 1) throw c_error(err_positive_required);
   if (skip_nan) {
+    const c_expect_nan expected;
     const auto e = search<T, true>(n, v);
     return {e.min, e.max};
   }
@@ -152,7 +153,10 @@ void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, 
   with_type(value->type, [&](auto e) {
     using T = decltype(e);
     if constexpr (std::is_arithmetic_v<T>) {
-      if (skip_nan) return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
+      if (skip_nan) {
+        const c_expect_nan expected;
+        return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
+      }
       if (dim || min_place || max_place) return find_extremes<T, false>(value, min, max, min_place, max_place, dim);
       const s_range<T> range = search_pairs(value->nelem(), value->elems<T>());
       store(value, range.min, min);
