@@ -47,6 +47,24 @@ struct s_extremes {
   }
 };
 
+// One extreme without its place. This is little enough for the compiler to treat many lines at once.
+template <class T, bool largest, bool skip_nan>
+struct s_extreme {
+  T value;
+
+  void start(T v, int32_t) { value = v; }
+  void add(T v, int32_t) {
+    const bool first = skip_nan && !is_finite(value), ignored = skip_nan && !is_finite(v);
+    const bool beyond = largest ? v > value : value > v;
+    value = !ignored && (first || beyond) ? v : value;
+  }
+};
+
+template <class T, bool largest, bool skip_nan>
+void find_values(const s_lines& lines, const T* v, T* to) {
+  if (to) fold_lines<s_extreme<T, largest, skip_nan>>(lines, v, [to](int32_t k, const auto& e) { to[k] = e.value; });
+}
+
 // Every block begins with the first element of all, so that one NaN at the start of a block does not hide the others.
 template <class T, bool skip_nan>
 s_extremes<T, skip_nan> search(int32_t n, const T* v) {
@@ -121,7 +139,15 @@ void find_extremes(const c_data* value, c_data* min, c_data* max, c_data* min_pl
   T* const maxs = static_cast<T*>(create(max, value->type));
   auto* const min_places = static_cast<int32_t*>(create(min_place, c_data::LONG));
   auto* const max_places = static_cast<int32_t*>(create(max_place, c_data::LONG));
-  fold_lines<s_extremes<T, skip_nan>>(s_lines(*value->desc, dim - 1), value->elems<T>(), [&](int32_t k, const auto& e) {
+  const s_lines lines(*value->desc, dim - 1);
+  const T* const v = value->elems<T>();
+  // In a long line by itself new extremes are rare, and the jumps around them cost less.
+  if (!min_places && !max_places && (lines.inner > 1 || lines.n < 32)) {
+    find_values<T, false, skip_nan>(lines, v, mins);
+    find_values<T, true, skip_nan>(lines, v, maxs);
+    return;
+  }
+  fold_lines<s_extremes<T, skip_nan>>(lines, v, [&](int32_t k, const auto& e) {
     if (mins) mins[k] = e.min;
     if (maxs) maxs[k] = e.max;
     if (min_places) min_places[k] = e.min_place;
