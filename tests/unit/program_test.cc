@@ -249,6 +249,14 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(r.out, "       3\n\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(program, lives_in_little_address_space) {
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 1000000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\n\n\n");
+}
+#endif
+
 TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
