@@ -283,6 +283,11 @@ TEST_F(terminal, data_and_keys) {
   type("k = get_kbrd()\n", "\r\n");
   type("q");
   EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
+  type("read, 'value? ', a\n", "\nvalue? ");
+  EXPECT_NE(type("\x04").find("\r\n% Error: READ: read error"), std::string::npos);
+  // What was written before an answer takes no room from the lines below it.
+  type("print, 'two ', format='(A,$)' & read, a & print, indgen(10)\n", "two : ");
+  EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
