@@ -212,6 +212,13 @@ TEST_F(program, batch_files_and_input) {
   EXPECT_NE(missing.err.find("% Error: file not found: missing.pro\n"), std::string::npos);
 }
 
+TEST_F(program, shows_where_a_statement_is_wrong) {
+  write("a.pro", "x = 'é' = 3\n\ty = [1,\t2 3]\nz = 1 + $\n");
+  const s_result r = run({"a.pro"}, "x = = 1\n");
+  for (const char* text : {"x = 'é' = 3\n        ^\n", "\ty = [1,\t2 3]\n\t       \t  ^\n", "z = 1 + $\n        ^\n"})
+    EXPECT_NE(r.err.find(std::string("\n") + text + "% Error: syntax error"), std::string::npos) << text << r.err;
+}
+
 TEST_F(program, output_goes_to_a_file) {
   write("a.pro", "print, 1\nprint, two\n.reset_session\nprint, 3\n");
   EXPECT_EQ(run({"--output=log", "a.pro"}).out, "");
