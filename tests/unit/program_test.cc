@@ -308,6 +308,12 @@ TEST_F(terminal, control_c_drops_a_line) {
   EXPECT_EQ(type("print, 8\n").find("dropped"), std::string::npos);
 }
 
+TEST_F(terminal, pasted_code) {
+  type("if 1 then $\n", " > ");
+  type("; its comments and tabs\n", " > ");
+  EXPECT_NE(type("\tprint,\t'a\tb'\n").find("\r\na\tb\r\n"), std::string::npos);
+}
+
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
