@@ -14,9 +14,9 @@ namespace tq {
 namespace {
 
 constexpr uint32_t guard0 = 0x89abcdef, guard1 = 0x01234567;
-constexpr uint32_t n_classes = 8;  // blocks of 256 bytes to 32 KB, their guard included
-constexpr uint32_t single = 8;     // larger blocks are taken one by one from the system's allocator,
-constexpr uint32_t mapped = 9;     // and really large ones as pages
+constexpr uint32_t n_classes = 10;  // blocks of 64 bytes to 32 KB, their guard included
+constexpr uint32_t single = 10;     // larger blocks are taken one by one from the system's allocator,
+constexpr uint32_t mapped = 11;     // and really large ones as pages
 constexpr size_t mapped_size = size_t(4) << 20;
 constexpr size_t align = 32;
 
@@ -54,6 +54,7 @@ std::vector<s_header*>& free_blocks(uint32_t size_class) {
   static auto* lists = new std::vector<s_header*>[n_classes];
   return lists[size_class];
 }
+size_t n_blocks[n_classes];  // free or not
 
 // Pages for large blocks. The system takes longer to map and clear new pages than most operations need for the array
 // in them, so the last ones that were released are kept for the next array of about their size.
@@ -169,11 +170,13 @@ void free_block(s_header* h) {
 
 // Cuts a new system block into blocks of a class.
 void grow_class(uint32_t size_class) {
-  size_t capacity = (size_t(256) << size_class) - 8;
+  size_t capacity = (size_t(64) << size_class) - 8;
   size_t step = sizeof(s_header) + capacity + 8;
-  size_t n = size_class < 4 ? 128 : 32;
+  size_t n = size_class < 6 ? 128 : 32;
   auto& list = free_blocks(size_class);
-  list.reserve(list.capacity() + n);  // so that releasing a block never needs memory
+  n_blocks[size_class] += n;
+  // Releasing a block never needs memory.
+  if (list.capacity() < n_blocks[size_class]) list.reserve(2 * n_blocks[size_class]);
   unsigned char* at = alloc_block(n * step)->data();
   for (size_t i = n; i-- > 0;) {
     auto* h = reinterpret_cast<s_header*>(at + i * step);
@@ -196,7 +199,7 @@ void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory");
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
   if (rounded < size) no_memory();
-  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 8, 0));
+  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 6, 0));
   if (size_class >= n_classes) {
     s_header* h = alloc_block(rounded);
     capacity = h->capacity;
