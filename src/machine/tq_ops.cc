@@ -435,9 +435,14 @@ void c_machine::s_state::interrupt() {
   throw std::string("SIGINT");
 }
 
+// The mathematical errors since the last report, with the line that has just ended.
+void c_machine::s_state::report_math() {
+  const bool has_place = top->line && !top->exec->file_name.empty();
+  machine->check_math(has_place ? " at " + top->exec->file_name + ":" + std::to_string(top->line) : "", 243, 1, 1);
+}
+
 void c_machine::s_state::at_line(t_rcode* pc) {
   if (profile & profile_lines) profile_line(int(pc[2].word0));
-  if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);
   if (c_signal::sigint) interrupt();
   const int number = int(pc[3].word0);
   if (number < 0 || size_t(number) >= session->breakpoints.size()) return;
