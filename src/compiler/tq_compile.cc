@@ -36,7 +36,7 @@ void c_compiler::emit_lineno() {
 // The line, unless it has just been typed, and marks under the last token.
 void c_compiler::s_state::show_place(const c_parser& parser) {
   const c_input* input = inputs.top();
-  if (input->kind == c_input::file) session->err->write_nl(input->last_line);
+  if (input->kind != c_input::command) session->err->write_nl(input->last_line);
   session->err->write_nl(parser.marks());
 }
 
@@ -47,7 +47,7 @@ void c_compiler::s_state::report(const c_error& error) {
   text += c_error::ms_last;
   const c_exec* target = parser->target();
   if (target && target->kind == c_exec::kind_routine) text += " in " + target->name;
-  if (input->line_number) text += " at " + input->name + ":" + std::to_string(input->line_number);
+  if (input->kind == c_input::file) text += " at " + input->name + ":" + std::to_string(input->line_number);
   session->err->write_nl(text);
 }
 
