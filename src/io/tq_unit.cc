@@ -82,8 +82,8 @@ void c_file_unit::open(const std::string& file, int mode) {
   }
   if (!stream) throw c_error(err_can_not_open, file);
   if (mode & append) stream->seek(stream->size());
-  start(kind, std::move(stream));
   name = c_osdep::get_abs_path(file);
+  start(kind, std::move(stream));
 }
 
 void c_file_unit::open(e_mode kind) {
