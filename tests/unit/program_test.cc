@@ -298,6 +298,8 @@ TEST_F(terminal, control_c_drops_a_line) {
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  type("print, 'on' & again: goto, again\n", "\non");
+  EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
