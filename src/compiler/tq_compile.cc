@@ -47,7 +47,7 @@ void c_compiler::s_state::report(const c_error& error) {
   text += c_error::ms_last;
   const c_exec* target = parser->target();
   if (target && target->kind == c_exec::kind_routine) text += " in " + target->name;
-  if (input->line_number) text += " at " + input->name + ":" + std::to_string(input->line_number);
+  if (input->kind == c_input::file) text += " at " + input->name + ":" + std::to_string(input->line_number);
   session->err->write_nl(text);
 }
 

@@ -15,9 +15,9 @@ namespace tq {
 namespace {
 
 constexpr uint32_t guard0 = 0x89abcdef, guard1 = 0x01234567;
-constexpr uint32_t n_classes = 8;  // blocks of 256 bytes to 32 KB, their guard included
-constexpr uint32_t single = 8;     // larger blocks are taken one by one from the system's allocator,
-constexpr uint32_t mapped = 9;     // and really large ones as pages
+constexpr uint32_t n_classes = 10;  // blocks of 64 bytes to 32 KB, their guard included
+constexpr uint32_t single = 10;     // larger blocks are taken one by one from the system's allocator,
+constexpr uint32_t mapped = 11;     // and really large ones as pages
 constexpr size_t mapped_size = size_t(4) << 20;
 constexpr size_t align = 32;
 
@@ -177,19 +177,19 @@ void free_block(s_header* h) {
 // Cuts a new system block into blocks of a class. False when the class has all that it may have.
 bool grow_class(uint32_t size_class) {
   s_class& c = blocks(size_class);
-  if (c.count >= (size_class < 4 ? 16384 : 262144u >> size_class)) return false;
-  size_t capacity = (size_t(256) << size_class) - 8;
-  size_t step = sizeof(s_header) + capacity + 8;
-  size_t n = size_class < 4 ? 128 : 32;
-  c.free.reserve(c.count + n);  // so that releasing a block never needs memory
+  const size_t block = size_t(64) << size_class;
+  if (c.count * block >= size_t(16) << 20) return false;
+  const size_t step = sizeof(s_header) + block;
+  const size_t n = size_class < 6 ? 128 : 32, count = c.count + n;
+  if (c.free.capacity() < count) c.free.reserve(2 * count);  // so that releasing a block never needs memory
   unsigned char* at = alloc_block(n * step)->data();
   for (size_t i = n; i-- > 0;) {
     auto* h = reinterpret_cast<s_header*>(at + i * step);
-    h->capacity = capacity;
+    h->capacity = block - 8;
     h->size_class = size_class;
     c.free.push_back(h);
   }
-  c.count += n;
+  c.count = count;
   return true;
 }
 
@@ -206,7 +206,7 @@ void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory");
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
   if (rounded < size) no_memory();
-  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 8, 0));
+  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 6, 0));
   if (size_class >= n_classes || (blocks(size_class).free.empty() && !grow_class(size_class))) {
     s_header* h = alloc_block(rounded);
     capacity = h->capacity;
