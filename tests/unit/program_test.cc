@@ -159,6 +159,7 @@ protected:
     return wait_for(answer);
   }
   int end() { return finish(std::exchange(m_child, 0)); }
+  void close_window() { close(std::exchange(m_terminal, -1)); }
 
 private:
   pid_t m_child = 0;
@@ -257,6 +258,14 @@ TEST_F(terminal, prompt_and_history) {
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
+}
+
+TEST_F(terminal, history_outlives_its_window) {
+  type("print, 1\n");
+  type("  \n");
+  close_window();
+  EXPECT_EQ(end(), 0);
+  EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
 }
 
 // Each READ takes a line of its own, also after a bad one, and finds the end of the input.
