@@ -207,12 +207,20 @@ s_token c_scanner::scan_word() {
   return t;
 }
 
+// Stands under the last token. Only the first byte of a character takes a column.
 std::string c_scanner::marks() const {
   const c_input* input = m_inputs.top();
+  const std::string& line = input->last_line;
   std::string marks(m_margin, ' ');
-  for (size_t i = 0; int(marks.size()) < input->token_start; ++i)
-    marks += i < input->last_line.size() && input->last_line[i] == '\t' ? '\t' : ' ';
-  return marks.append(std::max(input->token_end - input->token_start, 1), '^');
+  const auto add = [&](int from, int to, char mark) {
+    for (int i = from - m_margin; i < to - m_margin; ++i) {
+      const char c = i >= 0 && size_t(i) < line.size() ? line[i] : ' ';
+      if ((c & 0xc0) != 0x80) marks += c == '\t' && mark == ' ' ? c : mark;
+    }
+  };
+  add(m_margin, input->token_start, ' ');
+  add(input->token_start, std::max(input->token_end, input->token_start + 1), '^');
+  return marks;
 }
 
 // ---- literals ----
