@@ -201,7 +201,7 @@ TEST_F(program, batch_files_and_input) {
   write("my data.pro", "print, 'first'\nprint, nothing\nprint, 'second'\n");
   write("b.pro", "print, 'third'\n");
   write("start up.pro", "never\n");
-  write("start.pro", "print, 'start'\n");
+  write("start.pro", "print, 'start'\n.reset_session\n");
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
