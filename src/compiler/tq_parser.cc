@@ -1,6 +1,8 @@
 // Tokens and expressions.
 #include "compiler/tq_parser.h"
 #include <algorithm>
+#include <sstream>
+#include "io/tq_stream.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -187,10 +189,10 @@ s_operand c_parser::target_operand() {
   return m_gen->deref(pointer);
 }
 
-// A variable with its tags and subscripts. Each name takes one list of subscripts.
+// A variable with its tags and subscripts. Each name takes one list in parentheses or brackets.
 s_operand c_parser::part() {
   s_operand o = variable();
-  bool may_subscript = true;
+  bool may_subscript = o.is_target;  // a call has had its list
   for (;;) {
     const int next = peek().code;
     if (next == '.') {
@@ -240,13 +242,30 @@ s_operand c_parser::variable() {
   return m_gen->call_function(t.text, list);
 }
 
-// A name with parentheses: a function that is known, a variable that is known, or a function that has a file. Without
-// arguments or with a keyword it can only be a function, which may come later in the file.
+// Whether the routine file defines a function of this name, be it further on.
+bool c_parser::comes_later(const std::string& function) {
+  const c_input* input = m_inputs.top();
+  if (input->kind != c_input::file || m_gen->exec()->cls != c_prog::routine) return false;
+  if (m_searched != input->path) {
+    m_searched = input->path;
+    m_functions.clear();
+    const auto file = c_stream::open_file(input->path, c_stream::for_reading, false);
+    for (std::string line; file && file->read_line(line);) {
+      std::istringstream words(line);
+      std::string first, name;
+      if (words >> first >> name && upper(first) == "FUNCTION") m_functions.insert(upper(name.substr(0, name.find(','))));
+    }
+  }
+  return m_functions.count(upper(function));
+}
+
+// A name with parentheses: a function that is known, a variable that is known, or a function that has a file or comes
+// later in this one. Without arguments or with a keyword it can only be a function.
 bool c_parser::is_function(const std::string& name) {
   if (m_gen->options & c_compiler::strictarr || m_session->functions.has(name)) return true;
   uint64_t address;
   if (m_gen->exec()->has_var(name, address)) return false;
-  if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
+  if (comes_later(name) || !m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
   const int first = peek(1).code;
   if (first != ')' && first != '/' && (first != tok_name || peek(2).code != '=')) return false;
   if (m_gen->exec()->cls != c_prog::routine) throw c_error(err_can_not_resolve, "function " + name);

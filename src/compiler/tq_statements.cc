@@ -18,6 +18,8 @@ void c_parser::begin_line() {
 
 void c_parser::parse_line(c_exec* target, int* options) {
   start_unit(target, *options);
+  if (peek().code == tok_pro || peek().code == tok_function)
+    throw s_syntax_error{"routines are compiled from files, with .COMPILE"};
   if (peek().code != tok_eof) {
     statements();
     expect(tok_unit_end);

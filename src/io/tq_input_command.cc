@@ -186,9 +186,13 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
     const auto on_hangup = is_prompt ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
     const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
     if (is_prompt && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
+    if (m) g_session->out->column = g_session->err->column = 0;  // the line end was typed, not written
     if (!found) {
       line.clear();
-      if (!c_signal::sigint) return 0;
+      if (!c_signal::sigint) {
+        if (m && mode == 2) g_session->out->write();  // what follows would stand behind the prompt
+        return 0;
+      }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
       c_signal::sigint = 0;
       if (mode == 2 || continued) throw c_error(err_control_c);

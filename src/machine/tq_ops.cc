@@ -332,9 +332,9 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     step->check_scalar(5);
   }
   if (!is_variable(variable)) throw c_error(err_named_variable);
-  if (variable != start) variable->assign(start);
-  const c_data::e_type type = variable->type;
+  const c_data::e_type type = start->type;
 
+  // Both may be the variable itself, which has its old value until they are copied.
   c_data* last = cell(pc[5]);
   if (last != limit) last->clone(limit);
   convert(last, type);
@@ -343,14 +343,17 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   if (with_step) {
     c_data* k = cell(pc[7]);
     if (k != step) k->clone(step);
+    const bool stands = k->is_zero();
     if (k->is_neg()) {
       down = true;
       machine->una_minor_neg(k, k);
     }
     convert(k, type);
+    if (k->is_zero() && !stands) throw c_error(err_range, 5);  // a fraction, which an integer never adds
     k->value.word[1] = down;
     step->reset_if_tmp(k);
   }
+  if (variable != start) variable->assign(start);
   const bool runs = with_real(type, [&](auto e) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
@@ -406,9 +409,14 @@ void c_machine::s_state::interrupt() {
   throw std::string("SIGINT");
 }
 
+// The mathematical errors since the last report, with the line that has just ended.
+void c_machine::s_state::report_math() {
+  const bool has_place = top->line && !top->exec->file_name.empty();
+  machine->check_math(has_place ? " at " + top->exec->file_name + ":" + std::to_string(top->line) : "", 243, 1, 1);
+}
+
 void c_machine::s_state::at_line(t_rcode* pc) {
   if (profile & profile_lines) profile_line(int(pc[2].word0));
-  if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);
   if (c_signal::sigint) interrupt();
   const int number = int(pc[3].word0);
   if (number < 0 || size_t(number) >= session->breakpoints.size()) return;

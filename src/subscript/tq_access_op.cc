@@ -107,6 +107,8 @@ static t_indices indices(c_data** ops, int n) {
 
 void c_instruction::read(int form) {
   c_data* array = base();
+  // First of all, as a call of an unknown function looks like this, whatever its arguments.
+  if (!array->is_defined() && !(array->flags & c_data::ASSOC)) throw c_error(err_undefined, array);
   if (is_scalar_access(form) && !(array->flags & c_data::ASSOC)) {
     const t_indices sub = indices(m_ops + 1, m_n - 2);
     c_data* result = target(last());
