@@ -318,10 +318,11 @@ bool fits(c_data::e_type t, const c_data* v) {
     using T = decltype(e);
     return with_real(v->type, [&](auto f) {
       using V = decltype(f);
+      using limits = std::numeric_limits<T>;
       const V value = as<V>(const_cast<c_data*>(v));
       if constexpr (!std::is_integral_v<T>) return true;
       else if constexpr (std::is_integral_v<V>) return std::in_range<T>(value);
-      else return !(value <= double(std::numeric_limits<T>::min()) - 1 || value >= double(std::numeric_limits<T>::max()) + 1);
+      else return !(value <= double(limits::min()) - 1 || value >= double(limits::max()) + 1);
     });
   });
 }
