@@ -77,12 +77,6 @@ static void join_texts(const c_data* left, const c_data* right, c_data* result) 
 // Two scalars that the pair tables do not know go through the kernels, as arrays of one element.
 static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left, c_data* right, c_data* result,
                           void* arg) {
-  // A text that grows by a piece at a time stays where it is.
-  if (&op == &bin_add && result == left && left->type == c_data::STRING && right->type == c_data::STRING) {
-    left->check_misc(c_data::STRING, nullptr);
-    left->value.sg->append(*right->value.sg);
-    return right->reset_if_tmp(left);
-  }
   alignas(16) unsigned char buffers[3][16];
   std::string text;
   s_chunk c;

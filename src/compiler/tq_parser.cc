@@ -189,10 +189,10 @@ s_operand c_parser::target_operand() {
   return m_gen->deref(pointer);
 }
 
-// A variable with its tags and subscripts. Each name takes one list of subscripts.
+// A variable with its tags and subscripts. Each name takes one list in parentheses or brackets.
 s_operand c_parser::part() {
   s_operand o = variable();
-  bool may_subscript = true;
+  bool may_subscript = o.is_target;  // a call has had its list
   for (;;) {
     const int next = peek().code;
     if (next == '.') {

@@ -1,4 +1,5 @@
 // The allocator of element storage and the scratch buffers that take their memory from it.
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
@@ -48,13 +49,17 @@ struct s_counters {
 };
 s_counters counters;
 
-// Free blocks of each class; their storage is never given back.
-std::vector<s_header*>& free_blocks(uint32_t size_class) {
+// The blocks of a class. Their storage is never given back, so their number is limited.
+struct s_class {
+  std::vector<s_header*> free;
+  size_t count = 0;
+};
+
+s_class& blocks(uint32_t size_class) {
   // Kept beyond the end of the program's other objects, which release memory to it.
-  static auto* lists = new std::vector<s_header*>[n_classes];
-  return lists[size_class];
+  static auto* classes = new s_class[n_classes];
+  return classes[size_class];
 }
-size_t n_blocks[n_classes];  // free or not
 
 // Pages for large blocks. The system takes longer to map and clear new pages than most operations need for the array
 // in them, so the last ones that were released are kept for the next array of about their size.
@@ -86,6 +91,7 @@ public:
     const size_t need = size + (size < mapped_size ? step / 4 : step);
     if (c_osdep::available_memory() <= need) {
       drop(0);
+      malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
       if (c_osdep::available_memory() <= need) return false;
     }
     m_unasked = 0;
@@ -168,22 +174,23 @@ void free_block(s_header* h) {
   else ::free(reinterpret_cast<char*>(h) - h->offset);
 }
 
-// Cuts a new system block into blocks of a class.
-void grow_class(uint32_t size_class) {
-  size_t capacity = (size_t(64) << size_class) - 8;
-  size_t step = sizeof(s_header) + capacity + 8;
-  size_t n = size_class < 6 ? 128 : 32;
-  auto& list = free_blocks(size_class);
-  n_blocks[size_class] += n;
-  // Releasing a block never needs memory.
-  if (list.capacity() < n_blocks[size_class]) list.reserve(2 * n_blocks[size_class]);
+// Cuts a new system block into blocks of a class. False when the class has all that it may have.
+bool grow_class(uint32_t size_class) {
+  s_class& c = blocks(size_class);
+  const size_t block = size_t(64) << size_class;
+  if (c.count * block >= size_t(16) << 20) return false;
+  const size_t step = sizeof(s_header) + block;
+  const size_t n = size_class < 6 ? 128 : 32, count = c.count + n;
+  if (c.free.capacity() < count) c.free.reserve(2 * count);  // so that releasing a block never needs memory
   unsigned char* at = alloc_block(n * step)->data();
   for (size_t i = n; i-- > 0;) {
     auto* h = reinterpret_cast<s_header*>(at + i * step);
-    h->capacity = capacity;
+    h->capacity = block - 8;
     h->size_class = size_class;
-    list.push_back(h);
+    c.free.push_back(h);
   }
+  c.count = count;
+  return true;
 }
 
 s_header* checked_header(void* p) {
@@ -200,13 +207,12 @@ void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
   if (rounded < size) no_memory();
   auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 6, 0));
-  if (size_class >= n_classes) {
+  if (size_class >= n_classes || (blocks(size_class).free.empty() && !grow_class(size_class))) {
     s_header* h = alloc_block(rounded);
     capacity = h->capacity;
     return h->data();
   }
-  auto& list = free_blocks(size_class);
-  if (list.empty()) grow_class(size_class);
+  auto& list = blocks(size_class).free;
   s_header* h = list.back();
   list.pop_back();
   h->size = rounded;
@@ -224,7 +230,7 @@ void c_util::free(void* p) {
   s_header* h = checked_header(p);
   if (h->size_class >= n_classes) return free_block(h);
   h->guard[0] = 0;  // a second release is noticed
-  free_blocks(h->size_class).push_back(h);
+  blocks(h->size_class).free.push_back(h);
 }
 
 void* c_util::alloc32(size_t size) {

@@ -1,5 +1,6 @@
 // The program `tq`: finds the installation that it belongs to, loads the system's library and hands over to it.
 #include <dlfcn.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -32,6 +33,14 @@ static bool can_start_threads() {
   return all;
 }
 
+// Whether each of them will get its buffer, too. BLAS never stops asking for one, so that the program would not end.
+// Where address space is limited, the interpreter takes up to ten gigabytes, and a thread a quarter of one.
+static bool can_map_buffers() {
+  rlimit space;
+  if (getrlimit(RLIMIT_AS, &space) || space.rlim_cur == RLIM_INFINITY) return true;
+  return space.rlim_cur >> 30 >= 10 + std::thread::hardware_concurrency() / 4;
+}
+
 int main(int argc, char** argv) {
   std::error_code failed;
   const fs::path bin = fs::read_symlink("/proc/self/exe", failed).parent_path();
@@ -40,7 +49,7 @@ int main(int argc, char** argv) {
 
   // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors back.
   setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
-  if (!can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
+  if (!can_map_buffers() || !can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
 
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";

@@ -100,6 +100,7 @@ c_input_command::s_editor::s_editor() {
   el_set(editor, EL_PROMPT, get_prompt);
   el_set(editor, EL_GETCFN, get_char);
   el_set(editor, EL_EDITOR, "emacs");
+  el_set(editor, EL_BIND, "^I", "ed-insert", nullptr);  // tabs of pasted code stay in it
   ::history(history, &event, H_SETSIZE, 1000);
   el_set(editor, EL_HIST, ::history, history);
   const std::string home = c_osdep::get_home();
@@ -146,8 +147,13 @@ static bool is_journal_command(const std::string& line) {
 // There is one, whatever a program has stored in !PROMPT.
 static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
 
+// Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
+int c_input_command::skips_line() {
+  if (verbatim || (continued && line.find_first_not_of(" \t\r\f\v") == std::string::npos)) return 0;
+  return empty();
+}
+
 int c_input_command::read_line(int mode, const std::string& data_prompt) {
-  const bool takes_all = continued || verbatim;
   if (mode == 1) c_signal::sigint = 0;  // pressed while nothing ran
   do {
     if (m) {
@@ -157,15 +163,19 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
       token_start = token_end = 0;
     }
     const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
+    if (m) g_session->out->column = g_session->err->column = 0;  // the line end was typed, not written
     if (!found) {
       line.clear();
-      if (!c_signal::sigint) return 0;
+      if (!c_signal::sigint) {
+        if (m && mode == 2) g_session->out->write();  // what follows would stand behind the prompt
+        return 0;
+      }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
       c_signal::sigint = 0;
-      if (mode == 2 || takes_all) throw c_error(err_control_c);
+      if (mode == 2 || continued) throw c_error(err_control_c);
     }
     line_complete = 0;
-  } while (!takes_all && empty());
+  } while (skips_line());
   if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);
   return 1;
 }

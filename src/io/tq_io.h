@@ -168,6 +168,7 @@ public:
   static int ms_hist;
 
 private:
+  int skips_line();
   struct s_editor;
   std::unique_ptr<s_editor> m;
 };

@@ -266,6 +266,7 @@ void c_stream::start_writing() {
 }
 
 size_t c_stream::write_slow(const char* data, size_t n) {
+  if (!n) return 0;
   start_writing();
   if (n <= m_capacity - m_at) return write(data, n);
   if (!flush()) return 0;

@@ -353,8 +353,8 @@ int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
                                          : !m->remaining();
   if (used_up) {
     do {
-      read_line(m->line, 1);
       m->at = 0;
+      read_line(m->line, 1);
       // An empty line ends the input of numbers, but in compressed files.
       if (mode == non_blank && m->line.empty() && m->kind != gzip_read) throw c_error(err_read_error, 0, number);
     } while (mode == non_blank && m->line.find_first_not_of(blanks) == std::string::npos);

@@ -312,33 +312,10 @@ void convert(c_data* c, c_data::e_type t) {
   c->value = v;
 }
 
-// Whether an integer type can hold the value of a scalar once its fraction is cut off. NaN fits any.
-bool fits(c_data::e_type t, const c_data* v) {
-  return with_real(t, [&](auto e) {
-    using T = decltype(e);
-    return with_real(v->type, [&](auto f) {
-      using V = decltype(f);
-      using limits = std::numeric_limits<T>;
-      const V value = as<V>(const_cast<c_data*>(v));
-      if constexpr (!std::is_integral_v<T>) return true;
-      else if constexpr (std::is_integral_v<V>) return std::in_range<T>(value);
-      else return !(value <= double(limits::min()) - 1 || value >= double(limits::max()) + 1);
-    });
-  });
-}
-
-// The type of the start value; a wider one where an integer could never reach the limit.
-c_data::e_type loop_type(const c_data* start, const c_data* limit) {
-  if (!c_data::ms_types[start->type].is_integer || !c_data::ms_types[limit->type].is_real) return start->type;
-  for (const c_data::e_type t : {start->type, c_data::LONG, c_data::LONG64, c_data::ULONG64})
-    if (fits(t, limit) && fits(t, start)) return t;
-  throw c_error(err_range, 3);
-}
-
 }  // namespace
 
-// Limit and step are converted to the type of the variable. The step is kept without its sign; the spare half of its
-// value tells the direction.
+// The variable takes the type of the start value, limit and step are converted to it. The step is kept without its
+// sign; the spare half of its value tells the direction.
 bool c_machine::s_state::for_init(const t_rcode* pc) {
   const bool with_step = pc->word0 == op_for_init_step;
   c_data* start = read(cell(pc[2]), 1);
@@ -355,7 +332,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     step->check_scalar(5);
   }
   if (!is_variable(variable)) throw c_error(err_named_variable);
-  const c_data::e_type type = loop_type(start, limit);
+  const c_data::e_type type = start->type;
 
   // Both may be the variable itself, which has its old value until they are copied.
   c_data* last = cell(pc[5]);
@@ -377,10 +354,6 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     step->reset_if_tmp(k);
   }
   if (variable != start) variable->assign(start);
-  if (variable->type != type) {
-    variable->check_misc(type, nullptr);
-    convert(variable, type);
-  }
   const bool runs = with_real(type, [&](auto e) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));

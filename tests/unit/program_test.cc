@@ -212,6 +212,13 @@ TEST_F(program, batch_files_and_input) {
   EXPECT_NE(missing.err.find("% Error: file not found: missing.pro\n"), std::string::npos);
 }
 
+TEST_F(program, shows_where_a_statement_is_wrong) {
+  write("a.pro", "x = 'é' = 3\n\ty = [1,\t2 3]\nz = 1 + $\n");
+  const s_result r = run({"a.pro"}, "x = = 1\n");
+  for (const char* text : {"x = 'é' = 3\n        ^\n", "\ty = [1,\t2 3]\n\t       \t  ^\n", "z = 1 + $\n        ^\n"})
+    EXPECT_NE(r.err.find(std::string("\n") + text + "% Error: syntax error"), std::string::npos) << text << r.err;
+}
+
 TEST_F(program, output_goes_to_a_file) {
   write("a.pro", "print, 1\nprint, two\n.reset_session\nprint, 3\n");
   EXPECT_EQ(run({"--output=log", "a.pro"}).out, "");
@@ -249,6 +256,14 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(r.out, "       3\n\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(program, lives_in_little_address_space) {
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 1000000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\n\n\n");
+}
+#endif
+
 TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
@@ -275,6 +290,11 @@ TEST_F(terminal, data_and_keys) {
   type("k = get_kbrd()\n", "\r\n");
   type("q");
   EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
+  type("read, 'value? ', a\n", "\nvalue? ");
+  EXPECT_NE(type("\x04").find("\r\n% Error: READ: read error"), std::string::npos);
+  // What was written before an answer takes no room from the lines below it.
+  type("print, 'two ', format='(A,$)' & read, a & print, indgen(10)\n", "two : ");
+  EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
@@ -286,6 +306,12 @@ TEST_F(terminal, control_c_drops_a_line) {
   type("print, 7 + $\n", " > ");
   EXPECT_NE(type(")\n", "\nTQ> ").find("syntax error"), std::string::npos);
   EXPECT_EQ(type("print, 8\n").find("dropped"), std::string::npos);
+}
+
+TEST_F(terminal, pasted_code) {
+  type("if 1 then $\n", " > ");
+  type("; its comments and tabs\n", " > ");
+  EXPECT_NE(type("\tprint,\t'a\tb'\n").find("\r\na\tb\r\n"), std::string::npos);
 }
 
 TEST_F(terminal, control_c_stops_a_program) {

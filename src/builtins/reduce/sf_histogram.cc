@@ -24,7 +24,9 @@ struct s_bins {
 
   void set_size(int32_t wanted) {
     const t_wide range = t_wide(max) - t_wide(min);
-    size = T(wanted > 1 ? range / t_wide(wanted - 1) : range + 1);
+    const t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
+    if (step <= 0) throw c_error(err_range);  // an unsigned size would not show it
+    size = T(step);
   }
   void set_count() {
     const t_wide steps = (t_wide(max) - t_wide(min)) / t_wide(size);
