@@ -258,9 +258,11 @@ TEST_F(program, lives_without_home_and_terminal) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
-  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n");
-  const s_result r = run({}, "spawn, 'ulimit -v 1000000; /proc/$PPID/exe small < /dev/null'\n");
-  EXPECT_EQ(r.out, "      300.000\n\n\n");
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
+  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
 }
 #endif
 
