@@ -256,7 +256,8 @@ bool c_parser::comes_later(const std::string& function) {
     for (std::string line; file && file->read_line(line);) {
       std::istringstream words(line);
       std::string first, name;
-      if (words >> first >> name && upper(first) == "FUNCTION") m_functions.insert(upper(name.substr(0, name.find(','))));
+      if (words >> first >> name && upper(first) == "FUNCTION")
+        m_functions.insert(upper(name.substr(0, name.find(','))));
     }
   }
   return m_functions.count(upper(function));
