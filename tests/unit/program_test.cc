@@ -323,6 +323,10 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
+  write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
+  type("ask\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  type("retall\n");
   type("print, 'go', lindgen(10000000)\n", "\ngo");
   EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
 
