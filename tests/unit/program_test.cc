@@ -298,6 +298,13 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
+TEST_F(terminal, output_to_a_file) {
+  type("spawn, '\"$TQ_DIR/bin/tq\" >log'\n");
+  type("print, 1+2\n");
+  type("\x04");
+  EXPECT_EQ(read_file(folder / "log"), "       3\n\n");
+}
+
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
 TEST_F(terminal, control_c_drops_a_line) {
   type("print, 'dropped'\x03", "^C\r\n");
