@@ -6,7 +6,10 @@
 
 #include <cerrno>
 #include <clocale>
+#include <cstdlib>
+#include <cstring>
 #include <cwchar>
+#include <filesystem>
 #include <utility>
 
 #include "core/tq_osdep.h"
@@ -17,6 +20,8 @@
 namespace tq {
 
 int c_input_command::ms_hist = 1;
+
+static const char blanks[] = " \t\r\f\v\n";
 
 struct c_input_command::s_editor {
   EditLine* editor = nullptr;
@@ -29,8 +34,9 @@ struct c_input_command::s_editor {
   s_editor();
   ~s_editor();
   void keep(const char* line) {
-    if (ms_hist) ::history(history, &event, H_ENTER, line);
+    if (ms_hist && line[strspn(line, blanks)]) ::history(history, &event, H_ENTER, line);
   }
+  void save_history();
   // A line typed at the prompt; false at the end of the input.
   bool read_line(std::string& line);
   // After a line end that was typed, not written.
@@ -127,9 +133,22 @@ c_input_command::s_editor::s_editor() {
 }
 
 c_input_command::s_editor::~s_editor() {
-  if (!history_file.empty()) ::history(history, &event, H_SAVE, history_file.c_str());
+  if (!history_file.empty()) save_history();
   history_end(history);
   el_end(editor);
+}
+
+// The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
+void c_input_command::s_editor::save_history() {
+  std::error_code failed;
+  const std::string linked = std::filesystem::canonical(history_file, failed);
+  const std::string file = failed ? history_file : linked;
+  std::string draft = file + ".XXXXXX";
+  const int fd = mkstemp(draft.data());
+  if (fd < 0) return;
+  FILE* const out = fdopen(fd, "w");
+  const bool is_written = ::history(history, &event, H_SAVE_FP, out) >= 0;
+  if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
 }
 
 bool c_input_command::s_editor::read_line(std::string& line) {
@@ -152,7 +171,7 @@ c_input_command::~c_input_command() = default;
 
 // Whether the first word is JOURNAL: its commands are not part of a journal.
 static bool is_journal_command(const std::string& line) {
-  const size_t at = line.find_first_not_of(" \t\r\f\v");
+  const size_t at = line.find_first_not_of(blanks);
   if (at == std::string::npos || upper(line.substr(at, 7)) != "JOURNAL") return false;
   const char next = at + 7 < line.size() ? line[at + 7] : 0;
   return !isalnum(static_cast<unsigned char>(next)) && next != '_' && next != '$';
@@ -163,7 +182,7 @@ static std::string statement_prompt() { return g_session->get_sysvar_string("PRO
 
 // Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
 int c_input_command::skips_line() {
-  if (verbatim || (continued && line.find_first_not_of(" \t\r\f\v") == std::string::npos)) return 0;
+  if (verbatim || (continued && line.find_first_not_of(blanks) == std::string::npos)) return 0;
   return empty();
 }
 
@@ -180,7 +199,11 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
     } else {
       token_start = token_end = 0;
     }
+    // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
+    const bool is_prompt = m && mode == 1;
+    const auto on_hangup = is_prompt ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
     const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
+    if (is_prompt && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
     if (m) m->begin_line();
     if (!found) {
       line.clear();

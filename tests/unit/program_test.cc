@@ -160,6 +160,7 @@ protected:
     return wait_for(answer);
   }
   int end() { return finish(std::exchange(m_child, 0)); }
+  void close_window() { close(std::exchange(m_terminal, -1)); }
 
 private:
   pid_t m_child = 0;
@@ -201,7 +202,7 @@ TEST_F(program, batch_files_and_input) {
   write("my data.pro", "print, 'first'\nprint, nothing\nprint, 'second'\n");
   write("b.pro", "print, 'third'\n");
   write("start up.pro", "never\n");
-  write("start.pro", "print, 'start'\n");
+  write("start.pro", "print, 'start'\n.reset_session\n");
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
@@ -259,20 +260,31 @@ TEST_F(program, lives_without_home_and_terminal) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
-  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n");
-  const s_result r = run({}, "spawn, 'ulimit -v 1000000; /proc/$PPID/exe small < /dev/null'\n");
-  EXPECT_EQ(r.out, "      300.000\n\n\n");
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
+  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
 }
 #endif
 
 TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
+  EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
   type("!prompt = 'more> '\n", "\nmore> ");
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
+}
+
+TEST_F(terminal, history_outlives_its_window) {
+  type("print, 1\n");
+  type("  \n");
+  close_window();
+  EXPECT_EQ(end(), 0);
+  EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
 }
 
 // Each READ takes a line of its own, also after a bad one, and finds the end of the input.
@@ -324,6 +336,8 @@ TEST_F(terminal, pasted_code) {
 
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
+  EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  type("print, 'on' & again: goto, again\n", "\non");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
 
