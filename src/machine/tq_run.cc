@@ -214,7 +214,10 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   const int catching = catching_frame();
   if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
-  if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);
+  if (catching >= 0) {
+    if (error.code == err_control_c) c_signal::sigint = 1;  // ends a program that catches errors too
+    return arrive({s_travel::to_catch, catching}, base, nested);
+  }
 
   write_lines(machine->err, report);
   int frame = index();
