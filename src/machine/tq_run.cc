@@ -31,8 +31,10 @@ const t_rcode* after_failure(const t_rcode* pc) {
       case op_for_init: label = 6; break;
       case op_for_init_step: label = 8; break;
     }
+    const bool is_jump = pc->word0 == op_jump;
     const int distance = label ? int(pc[label].word0) : 0;
     pc += distance > 0 ? distance : pc->length;
+    if (is_jump && pc[-pc->back].word0 == op_case_test) return pc;  // the next branch of a SWITCH
   }
 }
 
@@ -252,7 +254,12 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   leave();
   if (!top) return stop;
   if (top->has_lost_its_code()) return stop;
-  top->pc = after_return(top->pc);
+  start = 0;  // the routines that go on catch errors again
+  try {
+    top->pc = after_return(top->pc);
+  } catch (...) {
+    return recover(std::current_exception(), 0, false);
+  }
   return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
 }
 
