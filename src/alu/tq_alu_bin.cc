@@ -58,14 +58,15 @@ static bool is_readable(const c_data* text, e_type number) {
   return text->value.sg->empty() || read.eval(number, text->value.sg->c_str(), 10) == err_last;
 }
 
-// Two texts. One that grows, as in s = s + x + y, is not copied each time, and has room for what comes next.
-static void join_texts(const c_data* left, const c_data* right, c_data* result) {
+// Two texts. One that grows, as in s = s + x + y, is copied once at most, and has room for what comes next.
+static void join_texts(c_data* left, const c_data* right, c_data* result) {
   result->check_misc(c_data::STRING, nullptr);
   const std::string &first = *left->value.sg, &second = *right->value.sg;
   const size_t size = first.size() + second.size();
   if (size > c_data::max_text) throw c_error(err_string_too_long);
-  if (left == result) {
-    result->value.sg->append(second);
+  if (left == result || left->segment == c_data::seg_temp) {
+    left->value.sg->append(second);
+    result->free_and_move(left);
   } else {
     std::string text;
     text.reserve(size + (size < 1024 ? 0 : size / 8));
@@ -77,12 +78,6 @@ static void join_texts(const c_data* left, const c_data* right, c_data* result) 
 // Two scalars that the pair tables do not know go through the kernels, as arrays of one element.
 static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left, c_data* right, c_data* result,
                           void* arg) {
-  // A text that grows by a piece at a time stays where it is.
-  if (&op == &bin_add && result == left && left->type == c_data::STRING && right->type == c_data::STRING) {
-    left->check_misc(c_data::STRING, nullptr);
-    left->value.sg->append(*right->value.sg);
-    return right->reset_if_tmp(left);
-  }
   alignas(16) unsigned char buffers[3][16];
   std::string text;
   s_chunk c;

@@ -20,11 +20,6 @@ static bool is_binary(const s_alu_op& op) { return op.opcode < op_neg; }
 static bool is_register(const c_data* v) { return v->segment == c_data::seg_alu; }
 static bool reads(const s_alu_op& op, const c_data* v) { return op.left == v || (is_binary(op) && op.right == v); }
 
-static void run_single(c_machine* m, const s_alu_op& op) {
-  if (is_binary(op)) binary(m, *binary_ops[op.opcode], op.left, op.right, op.result);
-  else unary(m, *unary_ops[op.opcode - op_neg], op.left, op.result);
-}
-
 static bool has_numbers(const s_alu_op& op) {
   const c_data* right = is_binary(op) ? op.right : op.left;
   return op.left->flags & right->flags & c_data::SCALAR && std::max(op.left->type, right->type) <= c_data::DCOMPLEX;
@@ -51,6 +46,13 @@ static void name_errors(const s_alu_op& op, F&& work) {
   }
 }
 
+static void run_single(c_machine* m, const s_alu_op& op) {
+  name_errors(op, [&] {
+    if (is_binary(op)) binary(m, *binary_ops[op.opcode], op.left, op.right, op.result);
+    else unary(m, *unary_ops[op.opcode - op_neg], op.left, op.result);
+  });
+}
+
 // Does one operation on its own. A register that nobody reads any more is a temporary, whose elements serve again.
 static void run_alone(c_machine* m, const s_alu_op& op, const s_alu_op* end) {
   c_data* const operands[] = {op.left, is_binary(op) ? op.right : op.left};
@@ -64,7 +66,7 @@ static void run_alone(c_machine* m, const s_alu_op& op, const s_alu_op* end) {
     for (int i = 2; i-- > 0;) operands[i]->segment = segments[i];
   };
   try {
-    name_errors(op, [&] { run_single(m, op); });
+    run_single(m, op);
   } catch (...) {
     restore();
     throw;

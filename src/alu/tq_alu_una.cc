@@ -26,7 +26,7 @@ void alu::unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* re
   const s_una_def& def = op[operand->type];
   if (def.res == c_data::UNDEFINED) {
     operand->check_def(1);
-    throw c_error(err_invalid_type, 1);
+    throw c_error(err_invalid_type, 1, c_data::ms_types[operand->type].name);
   }
   if (!operand->is_scalar()) return unary_array(def, operand, result, arg, limit);
 

@@ -124,8 +124,8 @@ static c_data* as_type(c_data* v, e_type t, c_data& copy) {
 
 // With a scalar on one side the product goes element by element.
 static void scale(c_machine* m, c_data* l, c_data* r, const s_matrix& a, const s_matrix& b, e_type t, c_data& product) {
-  if (a.ndim == 2 && a.columns != 1) throw c_error(err_invalid_dimension);
-  if (b.ndim == 2 && b.rows != 1) throw c_error(err_invalid_dimension);
+  if (a.ndim == 2 && a.columns != 1) throw c_error(err_invalid_dimension, 0, a.columns);
+  if (b.ndim == 2 && b.rows != 1) throw c_error(err_invalid_dimension, 0, b.rows);
   m->bin_minor_mul(l, r, &product);
   const int32_t column[] = {1, a.columns};
   if (a.ndim == 1) product.desc->reform(2, column, a.columns);
@@ -155,7 +155,8 @@ void c_machine::matmul(c_data* left, c_data* right, c_data* result, int mode) {
     if (outer) a.make_column();
     // A vector on the right is a column, unless only a row fits.
     else if (b.ndim == 1 && b.columns == a.columns) b.make_column();
-    if (a.columns != b.rows) throw c_error(err_invalid_dimension);
+    // Of the operand that was written second, the extent that does not fit.
+    if (a.columns != b.rows) throw c_error(err_invalid_dimension, 2, mode ? a.columns : b.rows);
 
     const int32_t extents[] = {b.columns, a.rows};
     result->check_misc(t, l->desc);

@@ -13,7 +13,7 @@ struct c_compiler::s_state {
 
   explicit s_state(c_session* session) : session(session), inputs(session->input) {}
 
-  template <class F> int run(bool is_search, F&& parse);
+  template <class F> int run(F&& parse);
   void show_place(const c_parser& parser);
   void report(const c_error& error);
 };
@@ -36,7 +36,7 @@ void c_compiler::emit_lineno() {
 // The line, unless it has just been typed, and marks under the last token.
 void c_compiler::s_state::show_place(const c_parser& parser) {
   const c_input* input = inputs.top();
-  if (input->kind == c_input::file) session->err->write_nl(input->last_line);
+  if (input->kind != c_input::command) session->err->write_nl(input->last_line);
   session->err->write_nl(parser.marks());
 }
 
@@ -47,14 +47,14 @@ void c_compiler::s_state::report(const c_error& error) {
   text += c_error::ms_last;
   const c_exec* target = parser->target();
   if (target && target->kind == c_exec::kind_routine) text += " in " + target->name;
-  if (input->line_number) text += " at " + input->name + ":" + std::to_string(input->line_number);
+  if (input->kind == c_input::file) text += " at " + input->name + ":" + std::to_string(input->line_number);
   session->err->write_nl(text);
 }
 
 // Calls of the parser. Whatever happens, the inputs are afterwards as they were, and a routine with an error is left
 // without code and variables.
 template <class F>
-int c_compiler::s_state::run(bool is_search, F&& parse) {
+int c_compiler::s_state::run(F&& parse) {
   struct s_scope {
     s_state& m;
     c_parser* outer;
@@ -72,8 +72,7 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
     return parse(parser) ? 0 : 1;
   } catch (const s_syntax_error& e) {
     show_place(parser);
-    // Who looks for a routine says that there is none.
-    if (!is_search) report(c_error(err_syntax, e.text));
+    report(c_error(err_syntax, e.text));
   } catch (const c_error& e) {
     report(e);
   } catch (const std::bad_alloc&) {
@@ -87,7 +86,7 @@ int c_compiler::s_state::run(bool is_search, F&& parse) {
 
 int c_compiler::compile() {
   const bool is_line = m->inputs.mode() == main_level;
-  return m->run(false, [&](c_parser& parser) {
+  return m->run([&](c_parser& parser) {
     if (is_line) parser.parse_line(m->session->command, &m->main_options);
     else parser.parse_file(0, "");
     return true;
@@ -95,11 +94,11 @@ int c_compiler::compile() {
 }
 
 int c_compiler::compile_routine(int kind, const std::string& name) {
-  return m->run(true, [&](c_parser& parser) { return parser.parse_file(kind, name); });
+  return m->run([&](c_parser& parser) { return parser.parse_file(kind, name); });
 }
 
 int c_compiler::compile_into(c_exec* exec, bool* more) {
-  const int failed = m->run(false, [&](c_parser& parser) {
+  const int failed = m->run([&](c_parser& parser) {
     int options = m->main_options;
     parser.parse_line(exec, &options);
     return true;

@@ -1,6 +1,8 @@
 // Tokens and expressions.
 #include "compiler/tq_parser.h"
 #include <algorithm>
+#include <sstream>
+#include "io/tq_stream.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -187,10 +189,10 @@ s_operand c_parser::target_operand() {
   return m_gen->deref(pointer);
 }
 
-// A variable with its tags and subscripts. Each name takes one list of subscripts.
+// A variable with its tags and subscripts. Each name takes one list in parentheses or brackets.
 s_operand c_parser::part() {
   s_operand o = variable();
-  bool may_subscript = true;
+  bool may_subscript = o.is_target;  // a call has had its list
   for (;;) {
     const int next = peek().code;
     if (next == '.') {
@@ -232,7 +234,10 @@ s_operand c_parser::variable() {
   }
   const s_token t = take();
   if (t.reserved || t.code != tok_name) throw c_error(err_syntax, "reserved word: " + t.text);
-  if (peek().code != '(' || !is_function(t.text)) return m_gen->variable(t.text);
+  if (peek().code != '(' || !is_function(t.text)) {
+    if (m_gen->exec() == m_session->main_exec) m_mentioned.insert(t.text);
+    return m_gen->variable(t.text);
+  }
   take();
   std::vector<s_argument> list;
   if (peek().code != ')') arguments(list, true);
@@ -240,12 +245,40 @@ s_operand c_parser::variable() {
   return m_gen->call_function(t.text, list);
 }
 
-// A name with parentheses: a function that is known, a variable that is known, or a function that has a file. Without
-// arguments or with a keyword it can only be a function, which may come later in the file.
-bool c_parser::is_function(const std::string& name) {
-  if (m_gen->options & c_compiler::strictarr || m_session->functions.has(name)) return true;
+// Whether the routine file defines a function of this name, be it further on.
+bool c_parser::comes_later(const std::string& function) {
+  const c_input* input = m_inputs.top();
+  if (input->kind != c_input::file || m_gen->exec()->cls != c_prog::routine) return false;
+  if (m_searched != input->path) {
+    m_searched = input->path;
+    m_functions.clear();
+    const auto file = c_stream::open_file(input->path, c_stream::for_reading, false);
+    for (std::string line; file && file->read_line(line);) {
+      std::istringstream words(line);
+      std::string first, name;
+      if (words >> first >> name && upper(first) == "FUNCTION")
+        m_functions.insert(upper(name.substr(0, name.find(','))));
+    }
+  }
+  return m_functions.count(upper(function));
+}
+
+// Whether the name stands for a variable already. At the main level one that earlier lines have left without a value
+// does not count: they may have called a function that could not be found yet.
+bool c_parser::is_variable(const std::string& name) {
+  const c_exec* exec = m_gen->exec();
   uint64_t address;
-  if (m_gen->exec()->has_var(name, address)) return false;
+  if (!exec->has_var(name, address)) return false;
+  const bool is_main_level = exec == m_session->main_exec && address >> 32 == arch::kind_variable;
+  return !is_main_level || m_mentioned.count(name) || exec->variables[uint32_t(address)].flags != c_data::UNDEF;
+}
+
+// A name with parentheses: a function that has code, a variable that is known, or a function that has been mentioned,
+// comes later in this file or has one of its own. Without arguments or with a keyword it can only be a function.
+bool c_parser::is_function(const std::string& name) {
+  if (m_gen->options & c_compiler::strictarr || m_session->has_fun_code(name)) return true;
+  if (is_variable(name)) return false;
+  if (m_session->functions.has(name) || comes_later(name)) return true;
   if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
   const int first = peek(1).code;
   if (first != ')' && first != '/' && (first != tok_name || peek(2).code != '=')) return false;

@@ -3,6 +3,7 @@
 #pragma once
 #include <initializer_list>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 #include "compiler/tq_generator.h"
@@ -82,6 +83,8 @@ private:
   s_argument argument(bool may_be_variable);
   std::string method_name();
   bool is_function(const std::string& name);
+  bool is_variable(const std::string& name);
+  bool comes_later(const std::string& function);
 
   // Constructs within one another, so that no text can exhaust the stack.
   class c_depth {
@@ -108,6 +111,9 @@ private:
   std::vector<s_token> m_ahead;
   std::vector<int> m_lists;  // members so far of the lists that are open
   std::vector<s_subscripted> m_subscripted;
+  std::string m_searched;           // the file whose functions these are
+  std::set<std::string> m_functions;
+  std::set<std::string> m_mentioned;  // variables, by this line of the main level
   int m_depth = 0;
 };
 

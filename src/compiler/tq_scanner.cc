@@ -110,7 +110,7 @@ s_token c_scanner::scan() {
     c_input* input = m_inputs.top();
     if (m_at >= m_line.size()) {
       if (read_line()) continue;
-      if (m_inputs.depth() <= m_base) return token(tok_eof);
+      if (m_inputs.depth() <= m_base) return end_of_input();
       m_inputs.pop();  // the including file goes on
       continue;
     }
@@ -120,11 +120,6 @@ s_token c_scanner::scan() {
       m_at = skip(m_at, is_blank);
       continue;
     }
-    if (c == '$') {
-      input->continued = 1;
-      m_at = m_line.size();
-      continue;
-    }
     if (c == ';') {
       const bool is_code = lower(m_line.substr(m_at, 4)) == ";#tq" && (at(m_at + 4) == ' ' || at(m_at + 4) == '\t');
       m_at = is_code ? m_at + 5 : m_line.size() - 1;
@@ -132,12 +127,25 @@ s_token c_scanner::scan() {
     }
     input->token_start = m_margin + int(start);
     input->token_end = input->token_start + 1;
+    if (c == '$') {
+      input->continued = 1;
+      m_at = m_line.size();
+      continue;
+    }
     s_token t = scan_symbol();
     input->token_end = m_margin + int(m_at);
     t.start = input->token_start;
     t.end = input->token_end;
     return t;
   }
+}
+
+// Stands where the last line ended.
+s_token c_scanner::end_of_input() const {
+  s_token t = token(tok_eof);
+  t.start = m_inputs.top()->token_start;
+  t.end = m_inputs.top()->token_end;
+  return t;
 }
 
 s_token c_scanner::scan_symbol() {
@@ -209,10 +217,17 @@ s_token c_scanner::scan_word() {
 
 std::string c_scanner::marks() const {
   const c_input* input = m_inputs.top();
-  std::string marks(m_margin, ' ');
-  for (size_t i = 0; int(marks.size()) < input->token_start; ++i)
-    marks += i < input->last_line.size() && input->last_line[i] == '\t' ? '\t' : ' ';
-  return marks.append(std::max(input->token_end - input->token_start, 1), '^');
+  const std::string& line = input->last_line;
+  const int end = std::max(input->token_end, input->token_start + 1);
+  int column = std::min(m_margin, input->token_start);
+  std::string marks(column, ' ');
+  for (; column < end; ++column) {
+    const size_t i = size_t(column - m_margin);
+    const char c = i < line.size() ? line[i] : ' ';
+    const bool is_continued = (c & 0xc0) == 0x80;  // a further byte of a character
+    if (!is_continued) marks += column >= input->token_start ? '^' : c == '\t' ? '\t' : ' ';
+  }
+  return marks;
 }
 
 // ---- literals ----
@@ -295,7 +310,7 @@ s_token c_scanner::scan_text(char quote) {
   s_token t = token(tok_string);
   for (;;) {
     if (m_at >= m_line.size()) {
-      if (!read_line()) return token(tok_eof);
+      if (!read_line()) return end_of_input();
       mark.input->token_start = m_margin;
     }
     const char c = m_line[m_at++];

@@ -53,6 +53,7 @@ private:
     return t;
   }
   s_token scan();
+  s_token end_of_input() const;
   s_token scan_number();
   s_token scan_quoted_number(size_t digits_end, int behind, int base);
   s_token scan_string(char quote);

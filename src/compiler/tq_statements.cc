@@ -18,6 +18,8 @@ void c_parser::begin_line() {
 
 void c_parser::parse_line(c_exec* target, int* options) {
   start_unit(target, *options);
+  if (peek().code == tok_pro || peek().code == tok_function)
+    throw s_syntax_error{"routines are compiled from files, with .COMPILE or .RUN"};
   if (peek().code != tok_eof) {
     statements();
     expect(tok_unit_end);
@@ -138,6 +140,7 @@ static bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
 // Any of the words that end a block will do.
 void c_parser::block() {
   take();
+  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .RUN"};
   do {
     statement_or_none();
     expect('\n');

@@ -208,8 +208,10 @@ void c_data::free_array_data() {
   value.mem.ptr = nullptr;
 }
 
+// A new array is none that brackets have made, whatever it takes its shape from.
 void c_data::set_array_form(e_type t, const c_array_desc* d) {
   if (desc != d) *desc = *d;
+  desc->cc = 0;
   header = (header & 0xffff0000u) | t | (ARRAY | ALLOC) << 8;
 }
 
@@ -258,6 +260,7 @@ void c_data::create_array_desc(const c_array_desc* d) {
     header = (header & 0xffff0000u) | UNDEFINED | (ARRAY | ALLOC) << 8;
   }
   if (desc != d) *desc = *d;
+  desc->cc = 0;
 }
 
 void c_data::copy_array_data(const void* src) {

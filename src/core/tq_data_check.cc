@@ -160,8 +160,8 @@ bool c_data::is_neg() const {
 
 // The limits are those of real numbers that are cut to an integer of type I; NaN passes them.
 template <class I>
-static I from_real(double v, double low, double high) {
-  if (v < low || v > high) throw c_error(err_range);
+static I from_real(const c_data* cell, double v, double low, double high) {
+  if (v < low || v > high) throw c_error(err_range, cell);
   return real_to_int<I>(v);
 }
 
@@ -176,16 +176,16 @@ int32_t c_data::cvt_im_conv() const {
     case ULONG: if (value.i4 >= 0) return value.i4; break;
     case ULONG64: if (value.u8 < 0x80000000u) return value.i4; break;
     case LONG64: if (value.i8 == value.i4) return value.i4; break;
-    case FLOAT: case COMPLEX: return from_real<int32_t>(value.f4, low, high);
-    case DOUBLE: case DCOMPLEX: return from_real<int32_t>(value.f8, low, high);
+    case FLOAT: case COMPLEX: return from_real<int32_t>(this, value.f4, low, high);
+    case DOUBLE: case DCOMPLEX: return from_real<int32_t>(this, value.f8, low, high);
     case STRING: {
       char* end;
       return c_cvt_util::read_i4(value.sg->c_str(), &end, 10);
     }
-    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, 0);
-    case UNDEFINED: throw c_error(err_undefined, 0);
+    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
+    case UNDEFINED: throw c_error(err_undefined, this);
   }
-  throw c_error(err_range);
+  throw c_error(err_range, this);
 }
 
 uint32_t c_data::cvt_u4_conv() const {
@@ -198,16 +198,16 @@ uint32_t c_data::cvt_u4_conv() const {
     case INT: if (value.i2 >= 0) return value.i2; break;
     case LONG: if (value.i4 >= 0) return value.i4; break;
     case ULONG64: case LONG64: if (value.u8 >> 32 == 0) return value.u4; break;
-    case FLOAT: case COMPLEX: return from_real<uint32_t>(value.f4, 0, high);
-    case DOUBLE: case DCOMPLEX: return from_real<uint32_t>(value.f8, 0, high);
+    case FLOAT: case COMPLEX: return from_real<uint32_t>(this, value.f4, 0, high);
+    case DOUBLE: case DCOMPLEX: return from_real<uint32_t>(this, value.f8, 0, high);
     case STRING: {
       char* end;
       return c_cvt_util::read_u4(value.sg->c_str(), &end, 10);
     }
-    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, 0);
-    case UNDEFINED: throw c_error(err_undefined, 0);
+    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
+    case UNDEFINED: throw c_error(err_undefined, this);
   }
-  throw c_error(err_range);
+  throw c_error(err_range, this);
 }
 
 int32_t c_data::cvt_im_conv_and_reset_if_tmp() {
@@ -235,7 +235,7 @@ static int check_form(const c_data* v) {
     case d::SEL | d::UNDEF: {
       const unsigned form = v->kind & 31;
       if (v->segment != d::seg_temp) return 12;
-      if (form == 0 || form == 3 || form > 11) return 10;
+      if (form == 0 || form == 3 || form > 14) return 10;
       return form == 11 || known_ref ? 0 : 11;
     }
     default: return v->flags & d::REF ? 5 : v->flags & d::PTR ? 7 : v->flags & d::SEL ? 9 : 14;

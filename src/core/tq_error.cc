@@ -24,7 +24,9 @@ static const c_data* lasting(const c_data* data) {
   return data->flags & c_data::REF && data->kind == c_data::ref_cell ? data->target : &s_expression;
 }
 
-c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(data)) {}
+c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(data)) {
+  if (data && code == err_invalid_type) text = c_data::ms_types[data->type].name;
+}
 
 // These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
 static bool is_file_unit(int number) { return number > 0 && number <= 128; }

@@ -30,7 +30,8 @@ public:
   c_error(e_errno code, const std::string& text) : code(code), text(text) {}
   c_error(e_errno code, const char* text) : code(code), text(text) {}
   c_error(e_errno code, int position, int number) : code(code), position(position), number(number) {}
-  c_error(e_errno code, const c_data* data);
+  c_error(e_errno code, int position, const char* text) : code(code), position(position), text(text) {}
+  c_error(e_errno code, const c_data* data);  // an invalid type is named as well
 
   // The message with `name` in place of %d. It is kept in ms_last, to which the result refers.
   const std::string& format(const std::string& name) const;

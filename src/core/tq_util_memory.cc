@@ -1,9 +1,11 @@
 // The allocator of element storage and the scratch buffers that take their memory from it.
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <mutex>
 #include <vector>
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
@@ -14,9 +16,9 @@ namespace tq {
 namespace {
 
 constexpr uint32_t guard0 = 0x89abcdef, guard1 = 0x01234567;
-constexpr uint32_t n_classes = 8;  // blocks of 256 bytes to 32 KB, their guard included
-constexpr uint32_t single = 8;     // larger blocks are taken one by one from the system's allocator,
-constexpr uint32_t mapped = 9;     // and really large ones as pages
+constexpr uint32_t n_classes = 10;  // blocks of 64 bytes to 32 KB, their guard included
+constexpr uint32_t single = 10;     // larger blocks are taken one by one from the system's allocator,
+constexpr uint32_t mapped = 11;     // and really large ones as pages
 constexpr size_t mapped_size = size_t(4) << 20;
 constexpr size_t align = 32;
 
@@ -48,59 +50,82 @@ struct s_counters {
 };
 s_counters counters;
 
-// Free blocks of each class; their storage is never given back.
-std::vector<s_header*>& free_blocks(uint32_t size_class) {
+// The blocks of a class. Their storage is never given back, so their number is limited.
+struct s_class {
+  std::vector<s_header*> free;
+  size_t count = 0;
+};
+
+s_class& blocks(uint32_t size_class) {
   // Kept beyond the end of the program's other objects, which release memory to it.
-  static auto* lists = new std::vector<s_header*>[n_classes];
-  return lists[size_class];
+  static auto* classes = new s_class[n_classes];
+  return classes[size_class];
 }
 
 // Pages for large blocks. The system takes longer to map and clear new pages than most operations need for the array
 // in them, so the last ones that were released are kept for the next array of about their size.
 class c_pages {
 public:
-  struct s_range { char* start; size_t size; };
+  struct s_range { char* start = nullptr; size_t size = 0; };
+
+  // Smaller blocks come and go with every operation too. The system's allocator is to keep their pages.
+  c_pages() {
+    mallopt(M_TRIM_THRESHOLD, int(step));
+    mallopt(M_MMAP_THRESHOLD, int(2 * mapped_size));
+  }
 
   s_range take(size_t size) {
     size = (size + page - 1) & ~(page - 1);
-    auto fits = [&](const s_range& r) { return r.size >= size && r.size <= size + size / 4; };
-    if (auto at = std::find_if(m_kept.rbegin(), m_kept.rend(), fits); at != m_kept.rend()) {
-      s_range found = *at;
-      m_kept.erase(std::next(at).base());
-      m_kept_size -= found.size;
-      return found;
-    }
+    if (s_range kept = take_kept(size); kept.start) return kept;
     if (!backed(size)) return {};
     if (char* start = map(size)) return {start, size};
     drop(0);
     return {map(size), size};
   }
 
-  // Whether the machine has memory for a new block; what is kept is given up for it. The system would promise the pages
-  // nevertheless, and end the process later. Small blocks are asked about once they add up, and get what is left when
-  // large ones are refused.
+  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the process
+  // later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
   bool backed(size_t size) {
     m_unasked = std::min(m_unasked + size, step);
     if (m_unasked < step) return true;
-    const size_t need = size + (size < mapped_size ? step / 4 : step);
-    if (c_osdep::available_memory() <= need) {
-      drop(0);
-      if (c_osdep::available_memory() <= need) return false;
-    }
+    if (!machine_has(size + (size < mapped_size ? step / 4 : step))) return false;
     m_unasked = 0;
     return true;
   }
 
+  // What is kept is given up when the machine has less than that. Any thread may ask.
+  bool machine_has(size_t need) {
+    if (c_osdep::available_memory() > need) return true;
+    drop(0);
+    malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
+    return c_osdep::available_memory() > need;
+  }
+
   void give(s_range r) {
-    m_kept.push_back(r);
-    m_kept_size += r.size;
+    {
+      const std::lock_guard lock(m_mutex);
+      m_kept.push_back(r);
+      m_kept_size += r.size;
+    }
     drop(m_limit);
   }
 
 private:
   static constexpr size_t page = 4096, huge_page = size_t(2) << 20, step = size_t(64) << 20;
 
+  s_range take_kept(size_t size) {
+    const std::lock_guard lock(m_mutex);
+    auto fits = [&](const s_range& r) { return r.size >= size && r.size <= size + size / 4; };
+    const auto at = std::find_if(m_kept.rbegin(), m_kept.rend(), fits);
+    if (at == m_kept.rend()) return {};
+    const s_range found = *at;
+    m_kept.erase(std::next(at).base());
+    m_kept_size -= found.size;
+    return found;
+  }
+
   void drop(size_t limit) {
+    const std::lock_guard lock(m_mutex);
     while (m_kept_size > limit) {
       munmap(m_kept.front().start, m_kept.front().size);
       m_kept_size -= m_kept.front().size;
@@ -119,6 +144,7 @@ private:
     return start + before;
   }
 
+  std::mutex m_mutex;           // for what is kept
   std::vector<s_range> m_kept;  // oldest first
   size_t m_kept_size = 0;
   size_t m_unasked = 0;  // bytes taken since the machine was last asked
@@ -167,20 +193,23 @@ void free_block(s_header* h) {
   else ::free(reinterpret_cast<char*>(h) - h->offset);
 }
 
-// Cuts a new system block into blocks of a class.
-void grow_class(uint32_t size_class) {
-  size_t capacity = (size_t(256) << size_class) - 8;
-  size_t step = sizeof(s_header) + capacity + 8;
-  size_t n = size_class < 4 ? 128 : 32;
-  auto& list = free_blocks(size_class);
-  list.reserve(list.capacity() + n);  // so that releasing a block never needs memory
+// Cuts a new system block into blocks of a class. False when the class has all that it may have.
+bool grow_class(uint32_t size_class) {
+  s_class& c = blocks(size_class);
+  const size_t block = size_t(64) << size_class;
+  if (c.count * block >= size_t(16) << 20) return false;
+  const size_t step = sizeof(s_header) + block;
+  const size_t n = size_class < 6 ? 128 : 32, count = c.count + n;
+  if (c.free.capacity() < count) c.free.reserve(2 * count);  // so that releasing a block never needs memory
   unsigned char* at = alloc_block(n * step)->data();
   for (size_t i = n; i-- > 0;) {
     auto* h = reinterpret_cast<s_header*>(at + i * step);
-    h->capacity = capacity;
+    h->capacity = block - 8;
     h->size_class = size_class;
-    list.push_back(h);
+    c.free.push_back(h);
   }
+  c.count = count;
+  return true;
 }
 
 s_header* checked_header(void* p) {
@@ -191,19 +220,21 @@ s_header* checked_header(void* p) {
 
 }  // namespace
 
+// The program tq asks this for texts and other objects, which take their memory from it.
+extern "C" bool tq_has_memory(size_t size) { return pages().machine_has(size); }
+
 void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory"); }
 
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
   if (rounded < size) no_memory();
-  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 8, 0));
-  if (size_class >= n_classes) {
+  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 6, 0));
+  if (size_class >= n_classes || (blocks(size_class).free.empty() && !grow_class(size_class))) {
     s_header* h = alloc_block(rounded);
     capacity = h->capacity;
     return h->data();
   }
-  auto& list = free_blocks(size_class);
-  if (list.empty()) grow_class(size_class);
+  auto& list = blocks(size_class).free;
   s_header* h = list.back();
   list.pop_back();
   h->size = rounded;
@@ -221,7 +252,7 @@ void c_util::free(void* p) {
   s_header* h = checked_header(p);
   if (h->size_class >= n_classes) return free_block(h);
   h->guard[0] = 0;  // a second release is noticed
-  free_blocks(h->size_class).push_back(h);
+  blocks(h->size_class).free.push_back(h);
 }
 
 void* c_util::alloc32(size_t size) {

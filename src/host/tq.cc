@@ -1,11 +1,13 @@
 // The program `tq`: finds the installation that it belongs to, loads the system's library and hands over to it.
 #include <dlfcn.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <new>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -13,6 +15,32 @@
 namespace fs = std::filesystem;
 
 using entry = int (*)(int argc, char** argv, char** envp);
+
+// Asks the library whether the machine has memory of this size.
+static bool (*has_memory)(size_t size) = nullptr;
+
+// The system promises more memory than it has, and ends the process when that comes out. So each thread asks from time to
+// time whether there is some. Once it was refused, it may use more of the rest: to report that, and to free what it holds.
+static bool may_take(size_t size) {
+  static thread_local bool is_short = false;
+  const bool was_short = is_short;
+  is_short = !has_memory(size + (size_t(64) << 20));
+  return !is_short || (was_short && has_memory(size + (size_t(16) << 20)));
+}
+
+// Texts and other objects take their memory here, those of the library too.
+void* operator new(size_t size) {
+  static thread_local size_t unasked = 0;
+  unasked += size;
+  if (unasked >> 24 && has_memory) {
+    unasked = 0;
+    if (!may_take(size)) throw std::bad_alloc();
+  }
+  if (void* p = std::malloc(size ? size : 1)) return p;
+  throw std::bad_alloc();
+}
+void operator delete(void* p) noexcept { std::free(p); }
+void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 // Whether the system has a thread for each processor. BLAS starts so many when it is loaded, and ends the process when
 // one is refused.
@@ -32,6 +60,14 @@ static bool can_start_threads() {
   return all;
 }
 
+// Whether each of them will get its buffer, too. BLAS never stops asking for one, so that the program would not end.
+// Where address space is limited, the interpreter takes up to ten gigabytes, and a thread a quarter of one.
+static bool can_map_buffers() {
+  rlimit space;
+  if (getrlimit(RLIMIT_AS, &space) || space.rlim_cur == RLIM_INFINITY) return true;
+  return space.rlim_cur >> 30 >= 10 + std::thread::hardware_concurrency() / 4;
+}
+
 int main(int argc, char** argv) {
   std::error_code failed;
   const fs::path bin = fs::read_symlink("/proc/self/exe", failed).parent_path();
@@ -40,7 +76,7 @@ int main(int argc, char** argv) {
 
   // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors back.
   setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
-  if (!can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
+  if (!can_map_buffers() || !can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
 
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";
@@ -53,5 +89,6 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "tq: %s\n", dlerror());
     return 1;
   }
+  has_memory = reinterpret_cast<bool (*)(size_t)>(dlsym(handle, "tq_has_memory"));
   return tqmain(argc, argv, environ);
 }

@@ -15,6 +15,7 @@ class c_format_compiler {
 public:
   explicit c_format_compiler(const std::string& text) : m_text(text) {}
   std::vector<s_fmt_code> compile();
+  std::string read_so_far() const { return m_text.substr(0, m_at); }
 
 private:
   enum e_token { tok_comma = f::fmt_none, tok_end };  // beside the codes of items
@@ -151,7 +152,10 @@ int c_format_compiler::next_token() {
 // Items stand between commas; only slashes may follow a comma, a slash or a group directly.
 std::vector<s_fmt_code> c_format_compiler::compile() {
   if (m_text.empty()) refuse("empty format");
-  if (m_text[0] != '(') refuse("missing opening (");
+  if (m_text[0] != '(') {
+    m_at = m_text.size();
+    refuse("missing opening (");
+  }
   enum { after_comma, after_item, after_slash, after_open, after_close } state = after_comma;
   for (;;) {
     const bool may_begin = state == after_comma || state == after_slash || state == after_open;
@@ -181,6 +185,17 @@ std::vector<s_fmt_code> c_format_compiler::compile() {
   }
 }
 
+// The report of an error shows the format up to the place that is wrong.
+std::vector<s_fmt_code> compile(const std::string& text) {
+  c_format_compiler compiler(text);
+  try {
+    return compiler.compile();
+  } catch (c_error& e) {
+    if (e.code == err_invalid_format && !text.empty()) e.text += ": " + compiler.read_so_far();
+    throw;
+  }
+}
+
 struct s_cached {
   std::string text;
   std::vector<s_fmt_code> items;
@@ -195,7 +210,7 @@ std::vector<s_fmt_code> compiled(const std::string& text) {
     if (at + 1 != cache.end()) std::swap(at[0], at[1]);
     return items;
   }
-  std::vector<s_fmt_code> items = c_format_compiler(text).compile();
+  std::vector<s_fmt_code> items = compile(text);
   if (cache.size() == 8) cache.erase(cache.begin());
   cache.push_back({text, items});
   return items;

@@ -6,7 +6,10 @@
 
 #include <cerrno>
 #include <clocale>
+#include <cstdlib>
+#include <cstring>
 #include <cwchar>
+#include <filesystem>
 #include <utility>
 
 #include "core/tq_osdep.h"
@@ -18,6 +21,8 @@ namespace tq {
 
 int c_input_command::ms_hist = 1;
 
+static const char blanks[] = " \t\r\f\v\n";
+
 struct c_input_command::s_editor {
   EditLine* editor = nullptr;
   History* history = nullptr;
@@ -28,8 +33,9 @@ struct c_input_command::s_editor {
   s_editor();
   ~s_editor();
   void keep(const char* line) {
-    if (ms_hist) ::history(history, &event, H_ENTER, line);
+    if (ms_hist && line[strspn(line, blanks)]) ::history(history, &event, H_ENTER, line);
   }
+  void save_history();
   // A line typed at the prompt; false at the end of the input.
   bool read_line(std::string& line);
   static const char* get_prompt(EditLine* editor);
@@ -100,6 +106,7 @@ c_input_command::s_editor::s_editor() {
   el_set(editor, EL_PROMPT, get_prompt);
   el_set(editor, EL_GETCFN, get_char);
   el_set(editor, EL_EDITOR, "emacs");
+  el_set(editor, EL_BIND, "^I", "ed-insert", nullptr);  // tabs of pasted code stay in it
   ::history(history, &event, H_SETSIZE, 1000);
   el_set(editor, EL_HIST, ::history, history);
   const std::string home = c_osdep::get_home();
@@ -112,9 +119,22 @@ c_input_command::s_editor::s_editor() {
 }
 
 c_input_command::s_editor::~s_editor() {
-  if (!history_file.empty()) ::history(history, &event, H_SAVE, history_file.c_str());
+  if (!history_file.empty()) save_history();
   history_end(history);
   el_end(editor);
+}
+
+// The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
+void c_input_command::s_editor::save_history() {
+  std::error_code failed;
+  const std::string linked = std::filesystem::canonical(history_file, failed);
+  const std::string file = failed ? history_file : linked;
+  std::string draft = file + ".XXXXXX";
+  const int fd = mkstemp(draft.data());
+  if (fd < 0) return;
+  FILE* const out = fdopen(fd, "w");
+  const bool is_written = ::history(history, &event, H_SAVE_FP, out) >= 0;
+  if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
 }
 
 bool c_input_command::s_editor::read_line(std::string& line) {
@@ -137,7 +157,7 @@ c_input_command::~c_input_command() = default;
 
 // Whether the first word is JOURNAL: its commands are not part of a journal.
 static bool is_journal_command(const std::string& line) {
-  const size_t at = line.find_first_not_of(" \t\r\f\v");
+  const size_t at = line.find_first_not_of(blanks);
   if (at == std::string::npos || upper(line.substr(at, 7)) != "JOURNAL") return false;
   const char next = at + 7 < line.size() ? line[at + 7] : 0;
   return !isalnum(static_cast<unsigned char>(next)) && next != '_' && next != '$';
@@ -146,9 +166,18 @@ static bool is_journal_command(const std::string& line) {
 // There is one, whatever a program has stored in !PROMPT.
 static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
 
+// Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
+int c_input_command::skips_line() {
+  if (verbatim || (continued && line.find_first_not_of(blanks) == std::string::npos)) return 0;
+  return empty();
+}
+
 int c_input_command::read_line(int mode, const std::string& data_prompt) {
-  const bool takes_all = continued || verbatim;
-  if (mode == 1) c_signal::sigint = 0;  // pressed while nothing ran
+  // Pressed when there was nothing left to stop. The prompt stands below the "^C".
+  if (mode == 1 && c_signal::sigint) {
+    c_signal::sigint = 0;
+    if (m) g_session->out->write();
+  }
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
@@ -156,16 +185,24 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
     } else {
       token_start = token_end = 0;
     }
+    // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
+    const bool is_prompt = m && mode == 1;
+    const auto on_hangup = is_prompt ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
     const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
+    if (is_prompt && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
+    if (m) g_session->out->column = g_session->err->column = 0;  // the line end was typed, not written
     if (!found) {
       line.clear();
-      if (!c_signal::sigint) return 0;
+      if (!c_signal::sigint) {
+        if (m && mode == 2) g_session->out->write();  // what follows would stand behind the prompt
+        return 0;
+      }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
       c_signal::sigint = 0;
-      if (mode == 2 || takes_all) throw c_error(err_control_c);
+      if (mode == 2 || continued) throw c_error(err_control_c);
     }
     line_complete = 0;
-  } while (!takes_all && empty());
+  } while (skips_line());
   if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);
   return 1;
 }

@@ -107,6 +107,9 @@ private:
   std::unique_ptr<s_stream> m;
 };
 
+// For transfers and searches that may take long: error 32 once Ctrl-C has been typed.
+void check_interrupt();
+
 // Where the compiler gets its lines from.
 class c_input {
 public:
@@ -168,6 +171,7 @@ public:
   static int ms_hist;
 
 private:
+  int skips_line();
   struct s_editor;
   std::unique_ptr<s_editor> m;
 };

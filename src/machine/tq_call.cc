@@ -117,8 +117,10 @@ void c_machine::s_state::take_value(c_data* v) {
   returned.reset();
   const c_data* const own = top->variables;
   const c_data* const end = own + top->exec->variables.size();
-  if (v->flags & c_data::REF && v->segment != c_data::seg_temp) {
-    machine->make_ref(&returned, v);  // a parameter that stands for the caller's variable
+  // A parameter that stands for the caller's variable gives its value: the variable may change before that is used.
+  // Whoever uses an undefined one reports its name.
+  if (v->flags & c_data::REF && v->segment != c_data::seg_temp && !machine->un_ref_ptr(v, 1)->is_defined()) {
+    machine->make_ref(&returned, v);
     return;
   }
   if (v->is_meta()) v = machine->un_meta(v, 1);

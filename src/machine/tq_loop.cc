@@ -21,12 +21,12 @@ using arch::t_rcode;
     pc += (n);                                 \
     goto *(fixed ? pc[1].srun : pc[1].mrun);   \
   } while (0)
-// Follows the label in unit i. Ctrl-C is looked for wherever code has gone back: the condition may be used up.
+// Follows the label in unit i. Ctrl-C is looked for wherever code has not gone on: the condition may be used up.
 #define JUMP(i)                                          \
   do {                                                   \
     const int distance = int(pc[i].word0);               \
     pc += distance;                                      \
-    if (distance < 0 && c_signal::sigint) interrupt();   \
+    if (distance <= 0 && c_signal::sigint) interrupt();  \
     NEXT(0);                                             \
   } while (0)
 // After a call or a return the new activation may want the other loop. No instruction: the run is over.
@@ -257,8 +257,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     }
 
     OP(op_line) {
+      if (except->value.u1 > 1) report_math();
       top->line = int(pc[2].word0);
-      if (c_signal::sigint || int(pc[3].word0) >= 0 || except->value.u1 > 1 || profile) {
+      if (c_signal::sigint || int(pc[3].word0) >= 0 || profile) {
         top->pc = pc;
         at_line(const_cast<t_rcode*>(pc));
       }
@@ -273,7 +274,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     OP(op_label) throw c_error(err_never_happens);
     OP(op_end) {
       top->pc = pc;
-      if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);  // as the next line marker would
+      if (except->value.u1 > 1) report_math();  // as the next line marker would
       leave();
       return ended;
     }

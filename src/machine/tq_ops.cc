@@ -1,5 +1,6 @@
 // What the run loops do not do inline: assignments, references, conditions, fused blocks, FOR loops and the work at
 // line markers.
+#include <algorithm>
 #include <ctime>
 #include "compiler/tq_compile.h"
 #include "machine/tq_fast.h"
@@ -49,7 +50,19 @@ void c_machine::s_state::fused(const t_rcode* pc) {
   s_alu_op ops[32];
   const t_rcode* u = pc + 4;
   for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
-  machine->alu_block(n, ops);
+  try {
+    machine->alu_block(n, ops);
+  } catch (c_error& e) {
+    // An operand has the name that it has in an instruction of its own.
+    for (int i = 0; i < n && e.data; ++i) {
+      const c_data* const cells[] = {ops[i].left, ops[i].right, ops[i].result};
+      const c_data* const* at = std::find(cells, cells + 3, e.data);
+      if (at == cells + 3) continue;
+      e.data = nullptr;
+      e.position = 5 * i + 3 + int(at - cells);
+    }
+    throw;
+  }
 }
 
 void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
@@ -332,9 +345,9 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     step->check_scalar(5);
   }
   if (!is_variable(variable)) throw c_error(err_named_variable);
-  if (variable != start) variable->assign(start);
-  const c_data::e_type type = variable->type;
+  const c_data::e_type type = start->type;
 
+  // Both may be the variable itself, which has its old value until they are copied.
   c_data* last = cell(pc[5]);
   if (last != limit) last->clone(limit);
   convert(last, type);
@@ -344,14 +357,17 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     c_data* k = cell(pc[7]);
     if (k != step) k->clone(step);
     if (k->type > c_data::LONG64) convert(k, c_data::DOUBLE);  // which has a sign
+    const bool stands = k->is_zero();
     if (k->is_neg()) {
       down = true;
       machine->una_minor_neg(k, k);
     }
     convert(k, type);
+    if (k->is_zero() && !stands) throw c_error(err_range, 5);  // a fraction, which an integer never adds
     k->value.word[1] = down;
     step->reset_if_tmp(k);
   }
+  if (variable != start) variable->assign(start);
   const bool runs = with_real(type, [&](auto e) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
@@ -407,9 +423,14 @@ void c_machine::s_state::interrupt() {
   throw std::string("SIGINT");
 }
 
+// The mathematical errors since the last report, with the line that has just ended.
+void c_machine::s_state::report_math() {
+  const bool has_place = top->line && !top->exec->file_name.empty();
+  machine->check_math(has_place ? " at " + top->exec->file_name + ":" + std::to_string(top->line) : "", 243, 1, 1);
+}
+
 void c_machine::s_state::at_line(t_rcode* pc) {
   if (profile & profile_lines) profile_line(int(pc[2].word0));
-  if (except->value.u1 > 1) machine->check_math("", 243, 1, 1);
   if (c_signal::sigint) interrupt();
   const int number = int(pc[3].word0);
   if (number < 0 || size_t(number) >= session->breakpoints.size()) return;

@@ -227,6 +227,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   bool case_differs(c_data* selector, c_data* value);
   void assign_if(c_data* from, c_data* to);
   void access(const arch::t_rcode* pc);
+  void report_math();
   void at_line(arch::t_rcode* pc);
   [[noreturn]] void interrupt();
 

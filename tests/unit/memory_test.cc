@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <vector>
 
 #include "core/tq_error.h"
 
@@ -43,6 +44,17 @@ TEST(Memory, CountersFollowLargeBlocksAndExhaustionIsAnError) {
   c_util::get_info(after, high, allocs, frees);
   EXPECT_EQ(after, before);
   EXPECT_GE(high, before + 3000000000);
+}
+
+TEST(Memory, ManySmallBlocksAreGivenBack) {
+  int64_t before, after, high, allocs, frees;
+  c_util::get_info(before, high, allocs, frees);
+  std::vector<void*> blocks(100000);
+  for (void*& p : blocks) p = c_util::alloc(1000);
+  for (void* p : blocks) c_util::free(p);
+  c_util::get_info(after, high, allocs, frees);
+  EXPECT_GT(high, before + 100000000);
+  EXPECT_LT(after, before + 20000000);
 }
 
 TEST(Memory, ScratchAreasGrowAndCountBytesIn64Bits) {

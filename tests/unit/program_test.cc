@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -159,6 +160,7 @@ protected:
     return wait_for(answer);
   }
   int end() { return finish(std::exchange(m_child, 0)); }
+  void close_window() { close(std::exchange(m_terminal, -1)); }
 
 private:
   pid_t m_child = 0;
@@ -200,7 +202,7 @@ TEST_F(program, batch_files_and_input) {
   write("my data.pro", "print, 'first'\nprint, nothing\nprint, 'second'\n");
   write("b.pro", "print, 'third'\n");
   write("start up.pro", "never\n");
-  write("start.pro", "print, 'start'\n");
+  write("start.pro", "print, 'start'\n.reset_session\n");
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
@@ -210,6 +212,13 @@ TEST_F(program, batch_files_and_input) {
   const s_result missing = run({"missing", "b"}, "print, 'typed'");
   EXPECT_EQ(missing.out, "typed\n\n");
   EXPECT_NE(missing.err.find("% Error: file not found: missing.pro\n"), std::string::npos);
+}
+
+TEST_F(program, shows_where_a_statement_is_wrong) {
+  write("a.pro", "x = 'é' = 3\n\ty = [1,\t2 3]\nz = 1 + $\n");
+  const s_result r = run({"a.pro"}, "x = = 1\n");
+  for (const char* text : {"x = 'é' = 3\n        ^\n", "\ty = [1,\t2 3]\n\t       \t  ^\n", "z = 1 + $\n        ^\n"})
+    EXPECT_NE(r.err.find(std::string("\n") + text + "% Error: syntax error"), std::string::npos) << text << r.err;
 }
 
 TEST_F(program, output_goes_to_a_file) {
@@ -249,14 +258,33 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(r.out, "       3\n\n");
 }
 
+#ifndef __SANITIZE_ADDRESS__
+TEST_F(program, lives_in_little_address_space) {
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
+  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
+}
+#endif
+
 TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
+  EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
   type("!prompt = 'more> '\n", "\nmore> ");
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
+}
+
+TEST_F(terminal, history_outlives_its_window) {
+  type("print, 1\n");
+  type("  \n");
+  close_window();
+  EXPECT_EQ(end(), 0);
+  EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
 }
 
 // Each READ takes a line of its own, also after a bad one, and finds the end of the input.
@@ -275,6 +303,11 @@ TEST_F(terminal, data_and_keys) {
   type("k = get_kbrd()\n", "\r\n");
   type("q");
   EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
+  type("read, 'value? ', a\n", "\nvalue? ");
+  EXPECT_NE(type("\x04").find("\r\n% Error: READ: read error"), std::string::npos);
+  // What was written before an answer takes no room from the lines below it.
+  type("print, 'two ', format='(A,$)' & read, a & print, indgen(10)\n", "two : ");
+  EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
@@ -288,10 +321,24 @@ TEST_F(terminal, control_c_drops_a_line) {
   EXPECT_EQ(type("print, 8\n").find("dropped"), std::string::npos);
 }
 
+TEST_F(terminal, pasted_code) {
+  type("if 1 then $\n", " > ");
+  type("; its comments and tabs\n", " > ");
+  EXPECT_NE(type("\tprint,\t'a\tb'\n").find("\r\na\tb\r\n"), std::string::npos);
+}
+
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  type("print, 'on' & again: goto, again\n", "\non");
+  EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
+  type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
+  type("\x03");
+  type("print, 'go', lindgen(10000000)\n", "\ngo");
+  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");

@@ -30,7 +30,7 @@ TEST(Value, AssignmentMovesTemporariesAndCopiesTheRest) {
     EXPECT_EQ(source.is_defined(), !moves);
     EXPECT_EQ(target.elems<std::string>()[1], long_text);
     EXPECT_EQ(target.segment, c_data::seg_var);
-    EXPECT_EQ(target.desc->cc, moves ? 0u : 1u);
+    EXPECT_EQ(target.desc->cc, 0u);
     target.check();
   }
 }

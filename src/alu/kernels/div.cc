@@ -63,7 +63,8 @@ struct c_mod {
   static constexpr s_rule rule(e_type l, e_type r) { return real_rule(l, r); }
   template <class T>
   T operator()(T l, T r) const {
-    if constexpr (std::is_same_v<T, long double>) return std::fmod(l, r);
+    if constexpr (std::is_same_v<T, long double>)
+      return l == double(l) && r == double(r) ? remainder(double(l), double(r)) : std::fmod(l, r);
     else if constexpr (std::is_floating_point_v<T>) return T(remainder(l, r));
     else if (r == 0) report_zero();
     else if (r != T(-1) || std::is_unsigned_v<T>) return T(l % r);

@@ -151,19 +151,17 @@ constexpr s_kernel unary_kernels() {
 // ---- pairs of scalars ----
 
 // A scalar integer takes part with its exact value, for which the real type that it meets may be too narrow. (ULONG64
-// is rounded to that type first.) The pair is then computed in a wider type, and the result rounded once.
+// is rounded to that type first.) The pair is then computed in the widest type, and the result rounded once.
 template <e_type T, class Operand>
-constexpr int extra_width() {
-  if (is_cplx<Operand> || !std::is_floating_point_v<Operand>) return 0;
-  if (T == c_data::LONG64) return 2;
-  return (T == c_data::LONG || T == c_data::ULONG) && sizeof(Operand) == 4 ? 1 : 0;
-}
+constexpr bool is_too_wide =
+    std::is_floating_point_v<Operand> &&
+    (T == c_data::LONG64 || (sizeof(Operand) == 4 && (T == c_data::LONG || T == c_data::ULONG)));
 
-template <class W, e_type T, class Operand>
+template <e_type T, class Operand>
 auto widen(const el_t<T>& v) {
-  if constexpr (is_cplx<Operand>) return number<std::complex<W>>(number<Operand>(v));
-  else if constexpr (extra_width<T, Operand>() > 0) return W(v);
-  else return W(number<Operand>(v));
+  if constexpr (is_cplx<Operand>) return number<std::complex<long double>>(number<Operand>(v));
+  else if constexpr (is_too_wide<T, Operand>) return (long double)(v);
+  else return (long double)(number<Operand>(v));
 }
 
 template <class F, e_type L, e_type R>
@@ -171,13 +169,8 @@ auto compute_pair(const el_t<L>& l, const el_t<R>& r) {
   constexpr s_rule rule = F::rule(L, R);
   using A = el_t<rule.left>;
   using B = el_t<rule.right>;
-  constexpr int width = F::exact ? std::max(extra_width<L, A>(), extra_width<R, B>()) : 0;
-  if constexpr (width == 0) {
-    return F()(number<A>(l), number<B>(r));
-  } else {
-    using W = std::conditional_t<width == 1, double, long double>;
-    return F()(widen<W, L, A>(l), widen<W, R, B>(r));
-  }
+  if constexpr (F::exact && (is_too_wide<L, A> || is_too_wide<R, B>)) return F()(widen<L, A>(l), widen<R, B>(r));
+  else return F()(number<A>(l), number<B>(r));
 }
 
 template <class F, e_type L, e_type R>

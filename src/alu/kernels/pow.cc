@@ -134,14 +134,16 @@ struct c_pow {
 private:
   static constexpr int32_t tile = 256;
 
-  // As integer_power, one step for all elements after the other, which goes much faster.
+  // As integer_power, one step for all elements after the other, which goes much faster. The reciprocals of integers
+  // are taken first: powers that wrap can have one above 0.
   template <class T, class E>
   [[gnu::always_inline]] static void power_tile(const T* base, E exponent, T* result, int32_t n) {
     using W = work_t<T>;
     W square[tile], power[tile];
     auto m = std::make_unsigned_t<E>(exponent);
     if (exponent < 0) m = -m;
-    for (int32_t i = 0; i < n; ++i) square[i] = W(base[i]);
+    const bool inverse = exponent < 0, inverse_first = inverse && std::is_integral_v<T>;
+    for (int32_t i = 0; i < n; ++i) square[i] = inverse_first ? reciprocal(W(base[i])) : W(base[i]);
     const auto next = [&] {
       for (int32_t i = 0; i < n; ++i) square[i] = product(square[i], square[i]);
     };
@@ -152,10 +154,10 @@ private:
       if (m & 1)
         for (int32_t i = 0; i < n; ++i) power[i] = product(power[i], square[i]);
     }
-    if (exponent > 0)
-      for (int32_t i = 0; i < n; ++i) result[i] = T(power[i]);
-    else
+    if (inverse && !inverse_first)
       for (int32_t i = 0; i < n; ++i) result[i] = T(reciprocal(power[i]));
+    else
+      for (int32_t i = 0; i < n; ++i) result[i] = T(power[i]);
   }
 };
 

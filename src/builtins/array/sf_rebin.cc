@@ -1,6 +1,7 @@
 // REBIN: makes each dimension of an array smaller or larger by a whole factor, by means of blocks and by interpolation.
 #include <cmath>
 #include <limits>
+#include "core/tq_thread.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -41,23 +42,44 @@ void shrink(const s_pass& p, const T* from, T* to) {
     }
 }
 
-template <class T>
-void grow(const s_pass& p, const T* from, T* to) {
+// What an element of a dimension that grows is made of: x[i] alone, or the weighted mean of it and the next one.
+struct s_blend {
+  int32_t i;
+  bool alone;
+  double weight, weight_of_next;
+};
+
+std::vector<s_blend> blends(const s_pass& p) {
+  std::vector<s_blend> all(p.wanted);
   const int32_t factor = p.wanted / p.extent;
   const double ratio = double(p.extent) / p.wanted;
-  for (int64_t o = 0; o < p.outer; ++o, from += p.extent * p.inner)
-    for (int32_t j = 0; j < p.wanted; ++j, to += p.inner) {
-      // The offset keeps places that should be whole from falling short of it. It is part of the results.
-      const double place = j * ratio + 1e-14;
-      const int32_t i = p.sample ? j / factor : int32_t(place);
-      const T* x = from + std::min(i, p.extent - 1) * p.inner;
-      if (p.sample || i >= p.extent - 1) {
-        std::copy_n(x, p.inner, to);
-        continue;
-      }
-      for (int64_t k = 0; k < p.inner; ++k)
-        to[k] = to_element<T>((i + 1 - place) * work_t<T>(x[k]) + (place - i) * work_t<T>(x[p.inner + k]));
-    }
+  for (int32_t j = 0; j < p.wanted; ++j) {
+    // The offset keeps places that should be whole from falling short of it. It is part of the results.
+    const double place = j * ratio + 1e-14;
+    const int32_t i = p.sample ? j / factor : std::min(int32_t(place), p.extent - 1);
+    all[j] = {i, p.sample || i == p.extent - 1, i + 1 - place, place - i};
+  }
+  return all;
+}
+
+template <class T>
+void grow(const s_pass& p, const T* from, T* to) {
+  const std::vector<s_blend> all = blends(p);
+  const int64_t inner = p.inner;
+  const auto blend_row = [&](const s_blend& b, const T* x, T* y) {
+    if (!b.alone)
+      for (int64_t k = 0; k < inner; ++k)
+        y[k] = to_element<T>(b.weight * work_t<T>(x[k]) + b.weight_of_next * work_t<T>(x[inner + k]));
+    else if (inner == 1) *y = *x;  // a call for each element would cost more than all else
+    else std::copy_n(x, inner, y);
+  };
+  run_blocks(int32_t(p.outer * p.wanted), int32_t(1 + 16384 / inner), int32_t(2 + 200000 / inner),
+             [&](int32_t, int32_t first, int32_t count) {
+               for (int32_t row = first; count-- > 0; ++row) {
+                 const s_blend& b = all[row % p.wanted];
+                 blend_row(b, from + (int64_t(row / p.wanted) * p.extent + b.i) * inner, to + row * inner);
+               }
+             });
 }
 
 // Dimension by dimension, those that shrink first. Each pass rounds to the element type.
@@ -69,20 +91,18 @@ void rebin(const T* from, std::vector<int32_t> extents, const std::vector<int32_
   for (unsigned k = 0; k < extents.size(); ++k)
     if (wanted[k] > extents[k]) order.push_back(k);
 
-  std::vector<T> source, target;
+  c_auto_mem<1> memory[2];  // what one pass writes, the next one reads
+  int side = 0;
   for (unsigned k : order) {
     s_pass p{1, 1, extents[k], wanted[k], sample};
     for (unsigned i = 0; i < extents.size(); ++i) (i < k ? p.inner : p.outer) *= i == k ? 1 : extents[i];
     T* to = result;
-    if (k != order.back()) {
-      target.resize(p.inner * p.wanted * p.outer);
-      to = target.data();
-    }
+    if (k != order.back()) to = static_cast<T*>(memory[side].alloc(p.inner * p.wanted * p.outer * sizeof(T)));
     if (p.wanted < p.extent) shrink(p, from, to);
     else grow(p, from, to);
     extents[k] = wanted[k];
-    source.swap(target);
-    from = source.data();
+    from = to;
+    side = 1 - side;
   }
 }
 

@@ -11,7 +11,14 @@ enum e_key {
   key_nozero, key_obj, key_ptr, key_size, key_string, key_type, key_uint, key_ul64, key_ulong, key_value
 };
 
-// By a keyword of its own, by TYPE, or by the value; two ways at once are refused.
+static std::vector<int32_t> size_numbers(const c_data* size) {
+  std::vector<int32_t> numbers(size->nelem());
+  c_data::cvt(size->nelem(), size->type, size->kind, size->data(), c_data::LONG, 0, numbers.data());
+  return numbers;
+}
+
+// By a keyword of its own, by TYPE, by the value, or by the code that follows the extents in SIZE. Of the first two
+// only one is taken.
 static c_data::e_type wanted_type(const s_arg& a) {
   static constexpr struct { int key; c_data::e_type type; } selectors[] = {
       {key_byte, c_data::BYTE},       {key_uint, c_data::UINT},         {key_integer, c_data::INT},
@@ -34,6 +41,13 @@ static c_data::e_type wanted_type(const s_arg& a) {
     ++chosen;
   } else if (a.key(key_value) && !chosen) {
     type = a.key(key_value)->type;
+  } else if (a.key(key_size) && !chosen) {
+    const std::vector<int32_t> size = size_numbers(a.key(key_size));
+    const int64_t place = int64_t(size[0]) + 1;
+    if (place > 1 && place < int64_t(size.size())) {
+      if (size[place] < 1 || size[place] > 15) throw c_error(err_range, s_arg::key_pos(key_size));
+      type = c_data::get_type_public(size[place]);
+    }
   }
   if (chosen >= 2) throw c_error(err_keyword_combination);
   return type;
@@ -41,8 +55,7 @@ static c_data::e_type wanted_type(const s_arg& a) {
 
 // The shape in a vector as SIZE returns it: the number of dimensions, then their extents, all of which are kept.
 static c_array_desc shape_of_size(const c_data* size) {
-  std::vector<int32_t> values(size->nelem());
-  c_data::cvt(size->nelem(), size->type, 0, size->data(), c_data::LONG, 0, values.data());
+  const std::vector<int32_t> values = size_numbers(size);
   if (values[0] < 1 || size_t(values[0]) >= values.size()) throw c_error(err_range, s_arg::key_pos(key_size));
   c_data extents(c_data::seg_temp);
   extents.create_vector(c_data::LONG, values[0], c_data::no_zero);

@@ -24,8 +24,12 @@ bool is_too_deep(const std::string& expression) {
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
-    if (is_too_deep(expression) || regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags))
-      throw c_error(err_internal, "");
+    if (is_too_deep(expression)) throw c_error(err_internal, "groups within groups");
+    if (const int status = regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) {
+      char reason[80];
+      regerror(status, &m_regex, reason, sizeof reason);
+      throw c_error(err_internal, reason);
+    }
   }
   ~c_regex() { regfree(&m_regex); }
   c_regex(const c_regex&) = delete;

@@ -1,9 +1,8 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
-#include <cmath>
 #include <limits>
 #include <numeric>
+#include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
-#include "core/tq_thread.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -24,7 +23,9 @@ struct s_bins {
 
   void set_size(int32_t wanted) {
     const t_wide range = t_wide(max) - t_wide(min);
-    size = T(wanted > 1 ? range / t_wide(wanted - 1) : range + 1);
+    const t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
+    if (step <= 0) throw c_error(err_range);  // an unsigned size would not show it
+    size = T(step);
   }
   void set_count() {
     const t_wide steps = (t_wide(max) - t_wide(min)) / t_wide(size);
@@ -165,6 +166,7 @@ void histogram(const s_arg& a) {
   c_data* const array = a.args[0];
   const s_bins<T> bins = find_bins<T>(a);
   const T* v = array->elems<T>();
+  const c_expect_nan expected;  // a NaN is in no interval
   c_data lists, locations;
   a.result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, bins.n, c_data::zero);
   const int32_t counted = count_all(bins, v, array->nelem(), a.result->elems<W>());
