@@ -155,6 +155,7 @@ void c_parser::must_be_statement() {
 // False when no statement begins here.
 bool c_parser::statement() {
   const c_depth depth(m_depth);
+  m_gen->begin_statement();
   switch (peek().code) {
     case tok_begin: block(); break;
     case tok_if: if_statement(); break;
