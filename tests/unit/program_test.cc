@@ -337,6 +337,15 @@ TEST_F(terminal, control_c_stops_a_program) {
   EXPECT_TRUE(next.find("       5\r\n") != std::string::npos && next.find("after it") == std::string::npos) << next;
 }
 
+TEST_F(terminal, control_c_ends_a_long_output) {
+  write("prints.pro", "pro prints\n  print, lindgen(3000000)\n  print, 'goes on'\nend\n");
+  type("prints\n", " 100 ");
+  const std::string rest = type("\x03");
+  EXPECT_NE(rest.find("\r\n% User interrupt in PRINTS"), std::string::npos);
+  EXPECT_EQ(rest.find("2999999"), std::string::npos);
+  EXPECT_EQ(type(".continue\n").find(" 100 "), std::string::npos);
+}
+
 // Here its signal comes while the condition is computed.
 TEST_F(terminal, stopped_loop_goes_on) {
   write("turns.pro", "pro turns\n  n = 0\n  repeat if n++ eq 1 then spawn, 'kill -INT $PPID', output until [n] gt [3]\n"
