@@ -4,6 +4,7 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdlib>
@@ -177,7 +178,9 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
-      token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
+      // A mark below stands under the typed text, behind the characters of the prompt.
+      const auto begins = [](char byte) { return (byte & 0xc0) != 0x80; };
+      token_start = token_end = int(std::count_if(m->prompt.begin(), m->prompt.end(), begins));
     } else {
       token_start = token_end = 0;
     }

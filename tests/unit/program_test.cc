@@ -269,7 +269,8 @@ TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
   EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
-  type("!prompt = 'more> '\n", "\nmore> ");
+  type("!prompt = 'µ> '\n", "\nµ> ");
+  EXPECT_NE(type("1)\n", "\nµ> ").find("\r\n   ^\r\n"), std::string::npos);
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
