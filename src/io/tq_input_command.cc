@@ -193,7 +193,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
     if (!found) {
       line.clear();
       if (!c_signal::sigint) {
-        if (m && mode == 2) g_session->out->write();  // what follows would stand behind the prompt
+        if (m && (mode == 2 || continued)) g_session->out->write();  // what follows would stand behind the prompt
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
