@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <mutex>
 #include <vector>
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
@@ -65,49 +66,60 @@ s_class& blocks(uint32_t size_class) {
 // in them, so the last ones that were released are kept for the next array of about their size.
 class c_pages {
 public:
-  struct s_range { char* start; size_t size; };
+  struct s_range { char* start = nullptr; size_t size = 0; };
 
   s_range take(size_t size) {
     size = (size + page - 1) & ~(page - 1);
-    auto fits = [&](const s_range& r) { return r.size >= size && r.size <= size + size / 4; };
-    if (auto at = std::find_if(m_kept.rbegin(), m_kept.rend(), fits); at != m_kept.rend()) {
-      s_range found = *at;
-      m_kept.erase(std::next(at).base());
-      m_kept_size -= found.size;
-      return found;
-    }
+    if (s_range kept = take_kept(size); kept.start) return kept;
     if (!backed(size)) return {};
     if (char* start = map(size)) return {start, size};
     drop(0);
     return {map(size), size};
   }
 
-  // Whether the machine has memory for a new block; what is kept is given up for it. The system would promise the pages
-  // nevertheless, and end the process later. Small blocks are asked about once they add up, and get what is left when
-  // large ones are refused.
+  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the process
+  // later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
   bool backed(size_t size) {
     m_unasked = std::min(m_unasked + size, step);
     if (m_unasked < step) return true;
-    const size_t need = size + (size < mapped_size ? step / 4 : step);
-    if (c_osdep::available_memory() <= need) {
-      drop(0);
-      malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
-      if (c_osdep::available_memory() <= need) return false;
-    }
+    if (!machine_has(size + (size < mapped_size ? step / 4 : step))) return false;
     m_unasked = 0;
     return true;
   }
 
+  // What is kept is given up when the machine has less than that. Any thread may ask.
+  bool machine_has(size_t need) {
+    if (c_osdep::available_memory() > need) return true;
+    drop(0);
+    malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
+    return c_osdep::available_memory() > need;
+  }
+
   void give(s_range r) {
-    m_kept.push_back(r);
-    m_kept_size += r.size;
+    {
+      const std::lock_guard lock(m_mutex);
+      m_kept.push_back(r);
+      m_kept_size += r.size;
+    }
     drop(m_limit);
   }
 
 private:
   static constexpr size_t page = 4096, huge_page = size_t(2) << 20, step = size_t(64) << 20;
 
+  s_range take_kept(size_t size) {
+    const std::lock_guard lock(m_mutex);
+    auto fits = [&](const s_range& r) { return r.size >= size && r.size <= size + size / 4; };
+    const auto at = std::find_if(m_kept.rbegin(), m_kept.rend(), fits);
+    if (at == m_kept.rend()) return {};
+    const s_range found = *at;
+    m_kept.erase(std::next(at).base());
+    m_kept_size -= found.size;
+    return found;
+  }
+
   void drop(size_t limit) {
+    const std::lock_guard lock(m_mutex);
     while (m_kept_size > limit) {
       munmap(m_kept.front().start, m_kept.front().size);
       m_kept_size -= m_kept.front().size;
@@ -126,6 +138,7 @@ private:
     return start + before;
   }
 
+  std::mutex m_mutex;           // for what is kept
   std::vector<s_range> m_kept;  // oldest first
   size_t m_kept_size = 0;
   size_t m_unasked = 0;  // bytes taken since the machine was last asked
@@ -200,6 +213,9 @@ s_header* checked_header(void* p) {
 }
 
 }  // namespace
+
+// The program tq asks this for texts and other objects, which take their memory from it.
+extern "C" bool tq_has_memory(size_t size) { return pages().machine_has(size); }
 
 void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory"); }
 

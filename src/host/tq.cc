@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <new>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -14,6 +15,32 @@
 namespace fs = std::filesystem;
 
 using entry = int (*)(int argc, char** argv, char** envp);
+
+// Asks the library whether the machine has memory of this size.
+static bool (*has_memory)(size_t size) = nullptr;
+
+// The system promises more memory than it has, and ends the process when that comes out. So each thread asks from time to
+// time whether there is some. Once it was refused, it may use more of the rest: to report that, and to free what it holds.
+static bool may_take(size_t size) {
+  static thread_local bool is_short = false;
+  const bool was_short = is_short;
+  is_short = !has_memory(size + (size_t(64) << 20));
+  return !is_short || (was_short && has_memory(size + (size_t(16) << 20)));
+}
+
+// Texts and other objects take their memory here, those of the library too.
+void* operator new(size_t size) {
+  static thread_local size_t unasked = 0;
+  unasked += size;
+  if (unasked >> 24 && has_memory) {
+    unasked = 0;
+    if (!may_take(size)) throw std::bad_alloc();
+  }
+  if (void* p = std::malloc(size ? size : 1)) return p;
+  throw std::bad_alloc();
+}
+void operator delete(void* p) noexcept { std::free(p); }
+void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 // Whether the system has a thread for each processor. BLAS starts so many when it is loaded, and ends the process when
 // one is refused.
@@ -62,5 +89,6 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "tq: %s\n", dlerror());
     return 1;
   }
+  has_memory = reinterpret_cast<bool (*)(size_t)>(dlsym(handle, "tq_has_memory"));
   return tqmain(argc, argv, environ);
 }

@@ -174,7 +174,11 @@ int c_input_command::skips_line() {
 }
 
 int c_input_command::read_line(int mode, const std::string& data_prompt) {
-  if (mode == 1) c_signal::sigint = 0;  // pressed while nothing ran
+  // Pressed when there was nothing left to stop. The prompt stands below the "^C".
+  if (mode == 1 && c_signal::sigint) {
+    c_signal::sigint = 0;
+    if (m) g_session->out->write();
+  }
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();

@@ -25,13 +25,9 @@ void c_file_unit::print(int n, c_data** values, c_format* format) {
   settle();
 }
 
-// Ctrl-C ends a long output to the console at once, and stops the program behind it.
+// A few values are written whole even after Ctrl-C, which then ends the program behind them.
 void c_file_unit::put_value(const std::string& text, int wrap) {
-  if (m->kind == std_out && c_signal::sigint) {
-    c_signal::sigint = 0;
-    if (column) write();
-    throw std::string("SIGINT2");
-  }
+  if (transfer_count > 1000) check_interrupt();
   if (text.empty()) return;
   put(text.data(), text.size(), wrap);
   echo(text.data(), text.size());

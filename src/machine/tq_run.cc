@@ -232,8 +232,8 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string
   if (event == "RETURN") return return_typed();
   if (event == "STOP2") write_lines(machine->err, traceback("STOP in "));
   else if (event == "BREAKPOINT") write_lines(machine->err, traceback("BREAKPOINT in "));
-  else if (event == "SIGINT" || event == "SIGINT2") write_lines(machine->err, traceback("User interrupt in "));
-  if (event != "SIGINT") top->pc += top->pc->length;  // the call is not made again
+  else if (event == "SIGINT") write_lines(machine->err, traceback("User interrupt in "));
+  if (event != "SIGINT") top->pc += top->pc->length;
   if (!nested) return stop;
   return arrive({s_travel::stop}, base, nested);
 }

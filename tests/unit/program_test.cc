@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -259,9 +260,11 @@ TEST_F(program, lives_without_home_and_terminal) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
-  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n");
-  const s_result r = run({}, "spawn, 'ulimit -v 1000000; /proc/$PPID/exe small < /dev/null'\n");
-  EXPECT_EQ(r.out, "      300.000\n\n\n");
+  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
+  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
 }
 #endif
 
@@ -328,7 +331,15 @@ TEST_F(terminal, pasted_code) {
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  type("print, 'on' & again: goto, again\n", "\non");
+  EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
+  type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
+  type("\x03");
+  type("print, 'go', lindgen(10000000)\n", "\ngo");
+  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");
@@ -336,15 +347,6 @@ TEST_F(terminal, control_c_stops_a_program) {
   EXPECT_NE(type("\x03").find("$MAIN$          1  endless.pro"), std::string::npos);
   const std::string next = type("print, 5\n");
   EXPECT_TRUE(next.find("       5\r\n") != std::string::npos && next.find("after it") == std::string::npos) << next;
-}
-
-TEST_F(terminal, control_c_ends_a_long_output) {
-  write("prints.pro", "pro prints\n  print, lindgen(3000000)\n  print, 'goes on'\nend\n");
-  type("prints\n", " 100 ");
-  const std::string rest = type("\x03");
-  EXPECT_NE(rest.find("\r\n% User interrupt in PRINTS"), std::string::npos);
-  EXPECT_EQ(rest.find("2999999"), std::string::npos);
-  EXPECT_EQ(type(".continue\n").find(" 100 "), std::string::npos);
 }
 
 // Here its signal comes while the condition is computed.
