@@ -211,7 +211,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
-  const int catching = catching_frame();
+  const int catching = error.code == err_control_c ? -1 : catching_frame();  // else a loop could not be stopped
   if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
   if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);

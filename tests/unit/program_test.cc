@@ -338,8 +338,8 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
-  type("print, 'go', lindgen(10000000)\n", "\ngo");
-  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
+  type("catch, e & print, 'go', lindgen(10000000)\n", "\ngo");
+  EXPECT_NE(type("\x03").find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");
