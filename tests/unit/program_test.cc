@@ -338,8 +338,11 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
-  type("catch, e & print, 'go', lindgen(10000000)\n", "\ngo");
-  EXPECT_NE(type("\x03").find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
+  // Neither CATCH nor EXECUTE makes the loop go on.
+  type("catch, e & for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
+  const std::string stopped = type("\x03");
+  EXPECT_NE(stopped.find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
+  EXPECT_EQ(stopped.find("go"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");
