@@ -4,6 +4,7 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdlib>
@@ -37,8 +38,8 @@ struct c_input_command::s_editor {
     if (ms_hist && line[strspn(line, blanks)]) ::history(history, &event, H_ENTER, line);
   }
   void save_history();
-  // A line typed at the prompt; false at the end of the input.
-  bool read_line(std::string& line);
+  // A line typed behind the prompt; false at the end of the input.
+  bool read_line(std::string& line, bool is_statement);
   // After a line end that was typed, not written.
   void begin_line() const {
     if (screen == stdout) g_session->out->column = 0;
@@ -151,11 +152,15 @@ void c_input_command::s_editor::save_history() {
   if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
 }
 
-bool c_input_command::s_editor::read_line(std::string& line) {
+bool c_input_command::s_editor::read_line(std::string& line, bool is_statement) {
   c_signal::terminal = 0;
   el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
+  // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
+  const auto on_hangup = is_statement ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
   int n;
   const char* text = el_gets(editor, &n);
+  if (is_statement && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
+  begin_line();
   if (!text || n <= 0) return false;
   keep(text);
   line = text;
@@ -180,6 +185,10 @@ static bool is_journal_command(const std::string& line) {
 // There is one, whatever a program has stored in !PROMPT.
 static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
 
+static int n_characters(const std::string& text) {
+  return int(std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }));
+}
+
 // Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
 int c_input_command::skips_line() {
   if (verbatim || (continued && line.find_first_not_of(blanks) == std::string::npos)) return 0;
@@ -195,21 +204,16 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
-      token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
+      token_start = token_end = n_characters(m->prompt);  // a mark below stands under the typed text
     } else {
       token_start = token_end = 0;
     }
-    // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
-    const bool is_prompt = m && mode == 1;
-    const auto on_hangup = is_prompt ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
-    const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
-    if (is_prompt && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
-    if (m) m->begin_line();
+    const bool found = m ? m->read_line(line, mode == 1) : c_stream::standard_input().read_line(line);
     if (!found) {
       line.clear();
       if (!c_signal::sigint) {
         // What follows would stand behind the prompt. The session itself ends the last line of its output.
-        if (m && (mode == 2 || m->screen != stdout)) m->end_line();
+        if (m && (mode == 2 || continued || m->screen != stdout)) m->end_line();
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.

@@ -272,7 +272,8 @@ TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
   EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
-  type("!prompt = 'more> '\n", "\nmore> ");
+  type("!prompt = 'µ> '\n", "\nµ> ");
+  EXPECT_NE(type("1)\n", "\nµ> ").find("\r\n   ^\r\n"), std::string::npos);
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
@@ -346,10 +347,13 @@ TEST_F(terminal, control_c_stops_a_program) {
   type("\x03");
   write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
   type("ask\n", "\nvalue? ");
-  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  EXPECT_NE(type("\x03").find("control-c pressed"), std::string::npos);
   type("retall\n");
-  type("print, 'go', lindgen(10000000)\n", "\ngo");
-  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
+  // Neither CATCH nor EXECUTE makes the loop go on.
+  type("catch, e & for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
+  const std::string stopped = type("\x03");
+  EXPECT_NE(stopped.find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
+  EXPECT_EQ(stopped.find("go"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");
