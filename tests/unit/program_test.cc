@@ -311,6 +311,13 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
+TEST_F(terminal, output_to_a_file) {
+  type("spawn, '\"$TQ_DIR/bin/tq\" >log'\n");
+  type("print, 1+2\n");
+  type("\x04");
+  EXPECT_EQ(read_file(folder / "log"), "       3\n\n");
+}
+
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
 TEST_F(terminal, control_c_drops_a_line) {
   type("print, 'dropped'\x03", "^C\r\n");
@@ -338,8 +345,12 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
-  // Neither CATCH nor EXECUTE makes the loop go on.
-  type("catch, e & for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
+  write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
+  type("ask\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  type("retall\n");
+  // EXECUTE does not make the loop go on.
+  type("for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
   const std::string stopped = type("\x03");
   EXPECT_NE(stopped.find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
   EXPECT_EQ(stopped.find("go"), std::string::npos);
