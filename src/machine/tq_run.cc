@@ -213,18 +213,14 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
     resume(top->exec->run->code.data() + top->io_label);
     return go_on_after_error;
   }
-  // Ctrl-C is meant for the whole program: its CATCH or EXECUTE would go on, and a loop could not be stopped.
-  const bool is_interrupt = error.code == err_control_c;
-  const int catching = is_interrupt ? -1 : catching_frame();
+  const int catching = catching_frame();
   if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
+  // Ctrl-C also ends a program that catches errors, or that goes on when EXECUTE has met one.
+  if (error.code == err_control_c && (catching >= 0 || nested)) c_signal::sigint = 1;
   if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);
 
   write_lines(machine->err, report);
-  if (is_interrupt && nested) {
-    write_lines(machine->err, traceback("Execution halted at: "));
-    return arrive({s_travel::stop}, base, nested);
-  }
   int frame = index();
   switch (top->error_mode) {
     case 1: frame = 0; break;

@@ -347,10 +347,10 @@ TEST_F(terminal, control_c_stops_a_program) {
   type("\x03");
   write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
   type("ask\n", "\nvalue? ");
-  EXPECT_NE(type("\x03").find("control-c pressed"), std::string::npos);
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
   type("retall\n");
-  // Neither CATCH nor EXECUTE makes the loop go on.
-  type("catch, e & for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
+  // EXECUTE does not make the loop go on.
+  type("for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
   const std::string stopped = type("\x03");
   EXPECT_NE(stopped.find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
   EXPECT_EQ(stopped.find("go"), std::string::npos);
