@@ -58,14 +58,15 @@ static bool is_readable(const c_data* text, e_type number) {
   return text->value.sg->empty() || read.eval(number, text->value.sg->c_str(), 10) == err_last;
 }
 
-// Two texts. One that grows, as in s = s + x + y, is not copied each time, and has room for what comes next.
-static void join_texts(const c_data* left, const c_data* right, c_data* result) {
+// Two texts. One that grows, as in s = s + x + y, is copied once at most, and has room for what comes next.
+static void join_texts(c_data* left, const c_data* right, c_data* result) {
   result->check_misc(c_data::STRING, nullptr);
   const std::string &first = *left->value.sg, &second = *right->value.sg;
   const size_t size = first.size() + second.size();
   if (size > c_data::max_text) throw c_error(err_string_too_long);
-  if (left == result) {
-    result->value.sg->append(second);
+  if (left == result || left->segment == c_data::seg_temp) {
+    left->value.sg->append(second);
+    result->free_and_move(left);
   } else {
     std::string text;
     text.reserve(size + (size < 1024 ? 0 : size / 8));

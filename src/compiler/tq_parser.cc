@@ -234,7 +234,10 @@ s_operand c_parser::variable() {
   }
   const s_token t = take();
   if (t.reserved || t.code != tok_name) throw c_error(err_syntax, "reserved word: " + t.text);
-  if (peek().code != '(' || !is_function(t.text)) return m_gen->variable(t.text);
+  if (peek().code != '(' || !is_function(t.text)) {
+    mention(t.text);
+    return m_gen->variable(t.text);
+  }
   take();
   std::vector<s_argument> list;
   if (peek().code != ')') arguments(list, true);
@@ -260,13 +263,32 @@ bool c_parser::comes_later(const std::string& function) {
   return m_functions.count(upper(function));
 }
 
-// A name with parentheses: a function that is known, a variable that is known, or a function that has a file or comes
-// later in this one. Without arguments or with a keyword it can only be a function.
-bool c_parser::is_function(const std::string& name) {
-  if (m_gen->options & c_compiler::strictarr || m_session->functions.has(name)) return true;
+void c_parser::mention(const std::string& variable) {
+  if (m_gen->exec() == m_session->command) m_mentioned.insert(variable);
+}
+
+// Whether the name stands for a variable already. In a line that is typed, one that earlier lines have left without a
+// value does not count: they may have called a function that could not be found yet.
+bool c_parser::is_variable(const std::string& name) {
+  const c_exec* exec = m_gen->exec();
   uint64_t address;
-  if (m_gen->exec()->has_var(name, address)) return false;
-  if (comes_later(name) || !m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
+  if (!exec->has_var(name, address)) return false;
+  const unsigned kind = unsigned(address >> 32), slot = unsigned(address);
+  if (exec != m_session->command || m_mentioned.count(name) || kind >= arch::kind_common) return true;
+  if (exec == m_session->main_exec) return exec->variables[slot].flags != c_data::UNDEF;
+  // For the routine that is stopped, its own variables are none of a parent, but those of the line are.
+  const unsigned seen_by_routine = kind == arch::kind_parent ? arch::kind_variable : arch::kind_parent;
+  c_machine* machine = m_session->machine;
+  return machine->variable(machine->n_frames() - 1, c_exec::address(slot, seen_by_routine))->flags != c_data::UNDEF;
+}
+
+// A name with parentheses: a function that has code, a variable that is known, or a function that has been mentioned,
+// comes later in this file or has one of its own. Without arguments or with a keyword it can only be a function.
+bool c_parser::is_function(const std::string& name) {
+  if (m_gen->options & c_compiler::strictarr || m_session->has_fun_code(name)) return true;
+  if (is_variable(name)) return false;
+  if (m_session->functions.has(name) || comes_later(name)) return true;
+  if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
   const int first = peek(1).code;
   if (first != ')' && first != '/' && (first != tok_name || peek(2).code != '=')) return false;
   if (m_gen->exec()->cls != c_prog::routine) throw c_error(err_can_not_resolve, "function " + name);

@@ -83,6 +83,8 @@ private:
   s_argument argument(bool may_be_variable);
   std::string method_name();
   bool is_function(const std::string& name);
+  void mention(const std::string& variable);
+  bool is_variable(const std::string& name);
   bool comes_later(const std::string& function);
 
   // Constructs within one another, so that no text can exhaust the stack.
@@ -112,6 +114,7 @@ private:
   std::vector<s_subscripted> m_subscripted;
   std::string m_searched;           // the file whose functions these are
   std::set<std::string> m_functions;
+  std::set<std::string> m_mentioned;  // variables, by the line that is typed
   int m_depth = 0;
 };
 

@@ -235,7 +235,7 @@ static int check_form(const c_data* v) {
     case d::SEL | d::UNDEF: {
       const unsigned form = v->kind & 31;
       if (v->segment != d::seg_temp) return 12;
-      if (form == 0 || form == 3 || form > 11) return 10;
+      if (form == 0 || form == 3 || form > 14) return 10;
       return form == 11 || known_ref ? 0 : 11;
     }
     default: return v->flags & d::REF ? 5 : v->flags & d::PTR ? 7 : v->flags & d::SEL ? 9 : 14;

@@ -25,12 +25,14 @@ void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
   if (amount.by_lines) {
     std::string line;
     for (; done < amount.n && !at_end; done += !at_end) {
+      check_interrupt();
       at_end = !from.read_line(line, 0);
       if (to && !at_end) to->write_nl(line);
     }
   } else {
     std::vector<char> bytes(std::min<int64_t>(amount.n, 65536));
     while (done < amount.n && !at_end) {
+      check_interrupt();
       const int64_t want = std::min<int64_t>(amount.n - done, bytes.size());
       const int64_t got = from.read_some(bytes.data(), want);
       if (to) to->writeu(bytes.data(), got);

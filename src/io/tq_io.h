@@ -107,6 +107,9 @@ private:
   std::unique_ptr<s_stream> m;
 };
 
+// For transfers and searches that may take long: error 32 once Ctrl-C has been typed.
+void check_interrupt();
+
 // Where the compiler gets its lines from.
 class c_input {
 public:

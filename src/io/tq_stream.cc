@@ -135,8 +135,11 @@ std::unique_ptr<c_stream> c_stream::open_file(const std::string& path, e_access 
   int flags = O_CLOEXEC | O_NOCTTY;
   flags |= access == for_reading ? O_RDONLY : access == for_writing ? O_WRONLY | O_CREAT : O_RDWR | O_CREAT;
   if (truncate) flags |= O_TRUNC;
+  // The first read, which Ctrl-C can end, waits for the writer of a pipe, not the opening.
+  if (access == for_reading) flags |= O_NONBLOCK;
   const int fd = ::open(path.c_str(), flags, 0666);
   if (fd < 0) return nullptr;
+  if (access == for_reading) fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) & ~O_NONBLOCK);
   auto stream = std::make_unique<c_file_stream>(fd, true);
   struct stat info;
   if (fstat(fd, &info) != 0 || S_ISDIR(info.st_mode)) return nullptr;

@@ -18,6 +18,12 @@ constexpr unsigned default_width = 80;
 
 }  // namespace
 
+void check_interrupt() {
+  if (!c_signal::sigint) return;
+  c_signal::sigint = 0;
+  throw c_error(err_control_c);
+}
+
 // ---- opening and closing ----
 
 // !JOURNAL tells the unit's number, whatever a program has made of the variable.
@@ -82,8 +88,8 @@ void c_file_unit::open(const std::string& file, int mode) {
   }
   if (!stream) throw c_error(err_can_not_open, file);
   if (mode & append) stream->seek(stream->size());
-  start(kind, std::move(stream));
   name = c_osdep::get_abs_path(file);
+  start(kind, std::move(stream));
 }
 
 void c_file_unit::open(e_mode kind) {
@@ -319,9 +325,8 @@ void c_file_unit::check_read() const {
 // After a read: an end that is none is an error.
 void c_file_unit::check_transfer() const {
   if (!m->io->failed()) return;
-  if (!c_signal::sigint) throw c_error(err_read_error, 0, number);
-  c_signal::sigint = 0;
-  throw c_error(err_control_c);
+  check_interrupt();
+  throw c_error(err_read_error, 0, number);
 }
 
 int c_file_unit::read_line(std::string& line, int must) {

@@ -25,7 +25,9 @@ void c_file_unit::print(int n, c_data** values, c_format* format) {
   settle();
 }
 
+// A few values are written whole even after Ctrl-C, which then ends the program behind them.
 void c_file_unit::put_value(const std::string& text, int wrap) {
+  if (transfer_count > 1000) check_interrupt();
   if (text.empty()) return;
   put(text.data(), text.size(), wrap);
   echo(text.data(), text.size());

@@ -28,6 +28,8 @@ void c_machine::s_state::match_keywords(const s_call& call, const std::vector<st
     int slot = is_extra_source(name) ? int(slot_extra_source) : keyword_match(name, keywords);
     if (slot == -2 && !is_extra_source(name)) throw c_error(err_ambiguous_keyword, name);
     if (slot == -1 && !takes_more) throw c_error(err_keyword_not_allowed, name);
+    const auto end = key_slots.begin() + i;
+    if (slot >= 0 && std::find(key_slots.begin(), end, slot) != end) throw c_error(err_duplicate_keyword, name);
     key_slots[i] = slot;
   }
   if (!has_cache) return;
@@ -68,7 +70,7 @@ public:
   // Keywords from the fields of a structure, or by the names of those that the caller hands on. They beat the call's.
   void take(c_data* source, bool strict);
   bool has_taken(int slot) const { return m_taken[slot]; }
-  void add(const std::string& name, c_data* value);  // of the call, without a variable
+  bool add(const std::string& name, c_data* value);  // of the call, without a variable; false when the source has it
   void store(bool keep_temporaries);
 
 private:
@@ -142,8 +144,10 @@ void c_machine::s_state::c_extras::take_forwarded(const std::string& name, bool 
   else to->new_ref(handed.ref);
 }
 
-void c_machine::s_state::c_extras::add(const std::string& name, c_data* value) {
-  if (!has(m_from_source, name)) append(m_from_call, name).cell = value;
+bool c_machine::s_state::c_extras::add(const std::string& name, c_data* value) {
+  if (has(m_from_source, name)) return false;
+  append(m_from_call, name).cell = value;
+  return true;
 }
 
 // What is left goes to the routine's _EXTRA or _REF_EXTRA.
@@ -197,9 +201,7 @@ void c_machine::s_state::c_extras::store_references(c_data* target, bool keep_te
 void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_data* variables) {
   match_keywords(call, routine->keywords, routine->extra_kind, routine, static_cast<c_exec*>(routine)->compile_count);
   const auto bind_known = [&](int i) {
-    c_data* const to = variables + routine->max_args + key_slots[i];
-    if (to->flags != c_data::UNDEF) throw c_error(err_duplicate_keyword, *call.key_names[i]);
-    bind(to, call.keys[i], call.keep_temporaries);
+    bind(variables + routine->max_args + key_slots[i], call.keys[i], call.keep_temporaries);
   };
   if (std::all_of(key_slots.begin(), key_slots.end(), [](int slot) { return slot >= 0; })) {
     for (int i = 0; i < call.n_keys; ++i) bind_known(i);
@@ -212,8 +214,11 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
   if (source) extras.take(source, strict && !routine->extra_kind);
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
-    if (slot == slot_unknown) extras.add(*call.key_names[i], call.keys[i]);
-    else if (slot != slot_extra_source && !extras.has_taken(slot)) bind_known(i);
+    if (slot == slot_extra_source) continue;
+    const bool is_wanted = slot == slot_unknown ? extras.add(*call.key_names[i], call.keys[i]) : !extras.has_taken(slot);
+    // A temporary that went on standing for a variable would have the next value stored there.
+    if (!is_wanted && !call.keep_temporaries) call.keys[i]->reset_if_tmp();
+    else if (is_wanted && slot != slot_unknown) bind_known(i);
   }
   if (source) source->reset_if_tmp();
   extras.store(call.keep_temporaries);
@@ -235,7 +240,6 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
     if (slot < 0) continue;
-    if (slots[slot]) throw c_error(err_duplicate_keyword, *call.key_names[i]);
     slots[slot] = read(call.keys[i], 0);
   }
   bool strict;

@@ -64,6 +64,7 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
     if (routine->max_args >= 0 && n > routine->max_args) {
       n = routine->max_args;
       machine->err->write_nl("% Warning: " + routine->name + ": extra arguments ignored");
+      for (int i = n; i < call.n_args; ++i) call.args[i]->reset_if_tmp();
     }
     if (n < routine->min_args) throw c_error(err_too_few_args);
     const size_t n_slots = std::max(routine->keywords.size(), size_t(call.n_keys));

@@ -21,12 +21,12 @@ using arch::t_rcode;
     pc += (n);                                 \
     goto *(fixed ? pc[1].srun : pc[1].mrun);   \
   } while (0)
-// Follows the label in unit i. Ctrl-C is looked for wherever code has gone back: the condition may be used up.
+// Follows the label in unit i. Ctrl-C is looked for wherever code has not gone on: the condition may be used up.
 #define JUMP(i)                                          \
   do {                                                   \
     const int distance = int(pc[i].word0);               \
     pc += distance;                                      \
-    if (distance < 0 && c_signal::sigint) interrupt();   \
+    if (distance <= 0 && c_signal::sigint) interrupt();  \
     NEXT(0);                                             \
   } while (0)
 // After a call or a return the new activation may want the other loop. No instruction: the run is over.

@@ -1,5 +1,6 @@
 // What the run loops do not do inline: assignments, references, conditions, fused blocks, FOR loops and the work at
 // line markers.
+#include <algorithm>
 #include <ctime>
 #include "compiler/tq_compile.h"
 #include "machine/tq_fast.h"
@@ -49,7 +50,19 @@ void c_machine::s_state::fused(const t_rcode* pc) {
   s_alu_op ops[32];
   const t_rcode* u = pc + 4;
   for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
-  machine->alu_block(n, ops);
+  try {
+    machine->alu_block(n, ops);
+  } catch (c_error& e) {
+    // An operand has the name that it has in an instruction of its own.
+    for (int i = 0; i < n && e.data; ++i) {
+      const c_data* const cells[] = {ops[i].left, ops[i].right, ops[i].result};
+      const c_data* const* at = std::find(cells, cells + 3, e.data);
+      if (at == cells + 3) continue;
+      e.data = nullptr;
+      e.position = 5 * i + 3 + int(at - cells);
+    }
+    throw;
+  }
 }
 
 void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
@@ -343,6 +356,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   if (with_step) {
     c_data* k = cell(pc[7]);
     if (k != step) k->clone(step);
+    if (k->type > c_data::LONG64) convert(k, c_data::DOUBLE);  // which has a sign
     const bool stands = k->is_zero();
     if (k->is_neg()) {
       down = true;

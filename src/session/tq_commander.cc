@@ -1,6 +1,7 @@
 // The main loop: reads lines, sorts them into statements, executive commands, batch files and shell escapes, carries
 // them out and reports what goes wrong. Whatever a line does, the next one is read.
 #include <cstdlib>
+#include <utility>
 
 #include "compiler/tq_compile.h"
 #include "convert/tq_convert.h"
@@ -25,7 +26,9 @@ static const std::vector<std::string> command_names = {
     ".rnew", ".run", ".skip", ".step", ".stepover", ".trace"};
 
 void c_session::startup() {
+  if (std::exchange(m_is_starting, true)) return;  // the files themselves have asked for a reset, and go on
   run_batch(ms_startup);
+  m_is_starting = false;
   dlm_init();
 }
 

@@ -109,12 +109,11 @@ c_module* c_session::get_usr_pro(unsigned id) { return user_routine(procedures.v
 c_prog* c_session::get_fun(unsigned id) { return any_routine(functions.values[id]); }
 c_prog* c_session::get_pro(unsigned id) { return any_routine(procedures.values[id]); }
 
-// A routine that is just being compiled again still counts.
 static int has_code(const t_routines& table, const std::string& name) {
   unsigned id;
   if (!table.has(name, &id)) return 0;
   c_prog* entry = any_routine(table.values[id]);
-  return entry->cls == c_prog::builtin || static_cast<c_module*>(entry)->compile_count != 0;
+  return entry->cls == c_prog::builtin || !static_cast<c_module*>(entry)->pcode.empty();
 }
 
 int c_session::has_fun_code(const std::string& name) { return has_code(functions, name); }

@@ -267,6 +267,7 @@ private:
   bool is_quiet();  // whether the search for routines prints nothing
   void print_error(const std::string& message);
 
+  bool m_is_starting = false;  // the start-up files run
   // Units -2 to 128. The table leads to them: with --output, unit -1 is unit -2.
   std::unique_ptr<c_file_unit[]> m_units;
   std::vector<c_file_unit*> m_unit_table;

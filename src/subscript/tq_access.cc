@@ -50,15 +50,15 @@ void c_access::check_target(const c_data* base) {
   if (base->access & c_data::READ_ONLY) throw c_error(err_fixed_value, base);
 }
 
-void c_access::store_element(c_data* base, unsigned char* element, const c_data* value) {
+void c_access::store_element(const s_element& to, const c_data* value) {
   const c_data::s_type& t = c_data::ms_types[value->type];
-  if (value->type == base->type && t.is_plain) {
-    std::memcpy(element, value->data(), t.size);
+  if (value->type == to.type && t.is_plain) {
+    std::memcpy(to.at, value->data(), t.size);
     return;
   }
-  if (t.is_numstr && c_data::ms_types[base->type].is_numstr)
-    return c_data::cvt(value->type, 0, value->data(), base->type, 0, element);
-  c_view target(base->type, base->kind, element, {1, 0, 0});
+  if (t.is_numstr && c_data::ms_types[to.type].is_numstr)
+    return c_data::cvt(value->type, 0, value->data(), to.type, 0, to.at);
+  c_view target(to.type, to.sid, to.at, {1, 0, 0});
   target.store(value);
 }
 
@@ -111,6 +111,12 @@ c_data* c_access::structure(c_data* v) {
   return v;
 }
 
+c_data* c_access::selected_structure(const c_data* selection, c_data* base) {
+  c_data* const v = structure(base);
+  if (v->kind != uint32_t(selection->value.sub[1])) throw c_error(err_invalid_type, base);
+  return v;
+}
+
 void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
   if (structure->nelem() == 1) return structure->get_field(field, result);
   c_view view(structure);
@@ -152,6 +158,65 @@ unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object
 c_data* c_access::base(const s_data_ref& r) {
   c_data* v = m_machine->un_ref(r);
   return v->flags & (c_data::PTR | c_data::REF) ? m_machine->un_ref_ptr(v, 0) : v;
+}
+
+t_list c_access::start_list(const s_data_ref& r) {
+  t_list list(c_select_list::alloc());
+  const c_data* variable = base(r);
+  list->base = r;
+  if (variable->flags & c_data::ASSOC) return list;  // refused when it is carried out, if there are tags
+  list->type = variable->type;
+  list->sid = variable->kind;
+  return list;
+}
+
+t_list c_access::take_list(c_data* selection) {
+  if (selection->kind == sel_general) {
+    t_list list(selection->select);
+    selection->set_undef();
+    return list;
+  }
+  t_list list = start_list(selection_base(selection));
+  const uint32_t form = selection->kind & sel_form;
+  const int32_t* sub = selection->value.sub;
+  const auto add_index = [&](int n, const int32_t* at) {
+    t_subscripts& subs = list->add(c_select::subscripts).subs;
+    subs.resize(n);
+    for (int k = 0; k < n; ++k) {
+      subs[k].form = c_subscript::index;
+      subs[k].lo = at[k];
+    }
+  };
+  if (form == sel_index || form == sel_index_2) {
+    add_index(int(form), sub);
+    return list;
+  }
+  if (form == sel_index_tag || form == sel_index_tag_index) add_index(1, sub);
+  list->add_tag(sub[1], sub[3]);
+  if (form == sel_tag_index || form == sel_index_tag_index) add_index(1, sub + 2);
+  return list;
+}
+
+bool c_access::find_element(const c_data* selection, c_data*& base, s_element& e) {
+  const uint32_t form = selection->kind & sel_form;
+  const bool of_element = form == sel_index_tag || form == sel_index_tag_index;
+  const bool of_field = form == sel_tag_index || form == sel_index_tag_index;
+  if (!of_element && !of_field) return false;
+  c_data* holder = base;
+  if (!of_element && base->type == c_data::OBJREF && base->is_scalar())
+    holder = m_machine->obj_addr(base->elems<t_ob>()->id, 0);
+  const int32_t* sub = selection->value.sub;
+  if (holder->type != c_data::STRUCT || holder->kind != uint32_t(sub[1])) return false;
+
+  const c_struct_desc& layout = *c_data::ms_strucs->values[holder->kind];
+  const c_struct_field& field = layout.fields[sub[3]];
+  const c_data& proto = field.proto;
+  if (of_element ? uint32_t(sub[0]) >= uint32_t(holder->nelem()) : !holder->is_scalar()) return false;
+  if (of_field ? uint32_t(sub[2]) >= uint32_t(proto.nelem()) : proto.shape() != nullptr) return false;
+  const int64_t offset = int64_t(sub[0]) * layout.size + field.offset + int64_t(sub[2]) * proto.get_elem_gen();
+  e = {proto.type, proto.type == c_data::STRUCT ? proto.kind : 0, holder->elems<unsigned char>() + offset};
+  base = holder;
+  return true;
 }
 
 void c_access::apply_tag(c_view& view, const c_select& level) {

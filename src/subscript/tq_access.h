@@ -1,15 +1,35 @@
 // What the subscript instructions and pending selections have in common: elements, records of files and tags reached
 // from a variable.
 #pragma once
+#include <array>
+#include <memory>
 #include "machine/tq_machine.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {
 
-// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts, a tag, or a list of accesses.
-enum e_selection : uint32_t { sel_index = 1, sel_index_2 = 2, sel_tag = 10, sel_general = 11, sel_form = 0x1f };
+// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts, a list of accesses, or a tag,
+// which may stand between subscripts: a[i].tag[k]. Those with a tag keep i, the structure, k and the field in `sub`.
+enum e_selection : uint32_t {
+  sel_index = 1, sel_index_2 = 2, sel_tag = 10, sel_general = 11, sel_index_tag = 12, sel_tag_index = 13,
+  sel_index_tag_index = 14, sel_form = 0x1f
+};
 
 s_data_ref selection_base(const c_data* sel);
+using t_parts = std::array<int32_t, 4>;  // `sub`
+void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts);
+
+struct s_list_deleter {
+  void operator()(c_select_list* l) const { c_select_list::free(l); }
+};
+using t_list = std::unique_ptr<c_select_list, s_list_deleter>;
+
+// An element in the memory of a variable.
+struct s_element {
+  c_data::e_type type;
+  unsigned sid;
+  unsigned char* at;
+};
 
 // The instructions of structure constructors.
 void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_ops);
@@ -21,7 +41,7 @@ public:
   // One element at scalar subscripts.
   static unsigned char* element(c_data* base, unsigned n, const int32_t* sub);
   static void read_element(const c_data* base, const unsigned char* element, c_data* result);
-  static void store_element(c_data* base, unsigned char* element, const c_data* value);
+  static void store_element(const s_element& to, const c_data* value);
 
   // The result may be neither the base nor an index list.
   void read(c_data* base, const t_subscripts& subs, c_data* result);
@@ -29,6 +49,8 @@ public:
 
   // The structure behind a structure value or a reference to an object.
   c_data* structure(c_data* v);
+  // The same for a selected field: what the base holds now must be the structure that the field was found in.
+  c_data* selected_structure(const c_data* selection, c_data* base);
   // The field that a tag instruction means in structures of this id; tests the access to objects.
   unsigned field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index);
   static void read_field(c_data* structure, unsigned field, c_data* result);
@@ -37,6 +59,12 @@ public:
 
   c_data* base(const s_data_ref& r);
   c_view view(const c_select_list& list);
+  // The list of a selection that goes on; the cell gives it up.
+  t_list take_list(c_data* selection);
+  t_list start_list(const s_data_ref& base);
+  // The element that a[i].tag, s.tag[k] or a[i].tag[k] means; the base becomes the cell that holds it. False where the
+  // access takes the long way, which also tells errors.
+  bool find_element(const c_data* selection, c_data*& base, s_element& e);
 
   // Elements of temporaries and constants cannot be stored.
   static void check_target(const c_data* base);

@@ -1,16 +1,10 @@
 // The machine's instructions for subscripts and tags: reads, stores and pending selections.
 #include <algorithm>
-#include <memory>
 #include "subscript/tq_access.h"
 
 namespace tq {
 
 namespace {
-
-struct s_list_deleter {
-  void operator()(c_select_list* l) const { c_select_list::free(l); }
-};
-using t_list = std::unique_ptr<c_select_list, s_list_deleter>;
 
 // One instruction at work. Its operands are followed when they are needed.
 class c_instruction {
@@ -49,8 +43,8 @@ private:
     for (int i = from; i < last(); ++i) m_ops[i]->reset_if_tmp(keep);
   }
   int32_t tag_value();  // of a tag given by its number
-  t_list take_list(c_data* selection);
-  t_list start_list(const s_data_ref& base);
+  bool select_tag_of_element(int32_t index);
+  bool select_element_of_field(int form);
 
   c_machine* m_machine;
   c_access m_access;
@@ -130,7 +124,8 @@ void c_instruction::store(int form) {
   if (scalars && source->nelem() == 1 && !(array->flags & c_data::ASSOC)) {
     const t_indices sub = indices(m_ops + 1, m_n - 2);
     c_access::check_target(array);
-    c_access::store_element(array, c_access::element(array, unsigned(sub.size()), sub.data()), source);
+    unsigned char* const element = c_access::element(array, unsigned(sub.size()), sub.data());
+    c_access::store_element({array->type, array->kind, element}, source);
   } else {
     t_subscripts subs;
     fill(subs, form, false);
@@ -142,36 +137,16 @@ void c_instruction::store(int form) {
 
 // ---- pending selections ----
 
-t_list c_instruction::start_list(const s_data_ref& r) {
-  t_list list(c_select_list::alloc());
-  const c_data* variable = m_access.base(r);
-  list->base = r;
-  if (variable->flags & c_data::ASSOC) return list;  // refused when it is carried out, if there are tags
-  list->type = variable->type;
-  list->sid = variable->kind;
-  return list;
-}
-
-// The list of a selection that goes on; the cell gives it up.
-t_list c_instruction::take_list(c_data* selection) {
-  if (selection->kind == sel_general) {
-    t_list list(selection->select);
-    selection->set_undef();
-    return list;
-  }
-  t_list list = start_list(selection_base(selection));
-  const uint32_t form = selection->kind & sel_form;
-  if (form != sel_tag) {
-    c_select& level = list->add(c_select::subscripts);
-    level.subs.resize(form);
-    for (unsigned k = 0; k < form; ++k) {
-      level.subs[k].form = c_subscript::index;
-      level.subs[k].lo = selection->value.sub[k];
-    }
-    return list;
-  }
-  list->add_tag(selection->value.sub[0], selection->value.sub[1]);
-  return list;
+// s.tag[k] and a[i].tag[k]: one scalar subscript after a tag.
+bool c_instruction::select_element_of_field(int form) {
+  const c_data* const field = m_ops[0];
+  const uint32_t selected = field->kind & sel_form;
+  if ((selected != sel_tag && selected != sel_index_tag) || form != op_sel_1 || !is_scalar_access(form)) return false;
+  const int32_t k = m_ops[1]->cvt_im(), *sub = field->value.sub;
+  release(1, field);
+  set_selection(m_ops[last()], selected == sel_tag ? sel_tag_index : sel_index_tag_index, selection_base(field),
+                {sub[0], sub[1], k, sub[3]});
+  return true;
 }
 
 void c_instruction::select(int form) {
@@ -179,7 +154,8 @@ void c_instruction::select(int form) {
   c_data* result = m_ops[last()];
   t_list list;
   if (array->flags & c_data::SEL) {
-    list = take_list(array);
+    if (select_element_of_field(form)) return;
+    list = m_access.take_list(array);
   } else {
     s_data_ref r;
     m_machine->make_ref(r, array);
@@ -188,7 +164,7 @@ void c_instruction::select(int form) {
       release(1, nullptr);
       return result->set_sel_sub(int(sub.size()), r, sub[0], sub.size() == 2 ? sub[1] : 0);
     }
-    list = start_list(r);
+    list = m_access.start_list(r);
   }
   fill(list->add(c_select::subscripts).subs, form, true);
   release(1, array);
@@ -197,7 +173,7 @@ void c_instruction::select(int form) {
 
 void c_instruction::separate() {
   if (!(m_ops[0]->flags & c_data::SEL)) return;
-  t_list list = take_list(m_ops[0]);
+  t_list list = m_access.take_list(m_ops[0]);
   list->add(c_select::separator);
   m_ops[0]->set_sel_gen(list.release());
 }
@@ -231,11 +207,24 @@ void c_instruction::set_tag() {
   source->reset_if_tmp(v);
 }
 
+// a[i].tag, where a holds structures.
+bool c_instruction::select_tag_of_element(int32_t index) {
+  if ((m_ops[0]->kind & sel_form) != sel_index) return false;
+  const s_data_ref r = selection_base(m_ops[0]);
+  const c_data* array = m_access.base(r);
+  if (array->type != c_data::STRUCT || !array->is_defined()) return false;
+  const unsigned sid = array->kind, field = m_access.field(m_pc, sid, false, index);
+  if (field >= c_data::ms_strucs->values[sid]->fields.size()) throw c_error(err_range);
+  set_selection(m_ops[last()], sel_index_tag, r, {m_ops[0]->value.sub[0], int(sid), 0, int(field)});
+  return true;
+}
+
 void c_instruction::select_tag() {
   c_data* result = m_ops[last()];
   const int32_t index = tag_value();
   if (m_ops[0]->flags & c_data::SEL) {
-    t_list list = take_list(m_ops[0]);
+    if (select_tag_of_element(index)) return;
+    t_list list = m_access.take_list(m_ops[0]);
     // Behind a reference to an object lies a class that is known only when the access is carried out.
     if (list->type == c_data::STRUCT) list->add_tag(list->sid, m_access.field(m_pc, list->sid, false, index));
     else if (list->type == c_data::OBJREF || list->type == c_data::UNDEFINED) list->add_tag(m_pc, index);
@@ -262,7 +251,7 @@ void c_instruction::last_index() {
   c_data copy;
   if (m_ops[0]->is_meta()) copy.clone(m_ops[0]);
   const int32_t last_one = copy.flags & c_data::SEL
-                               ? index(m_access.view(*take_list(&copy)))
+                               ? index(m_access.view(*m_access.take_list(&copy)))
                                : index(c_view(copy.is_meta() ? m_machine->un_ref_ptr(&copy, 1) : m_ops[0]));
   target(last())->set_i4(last_one);
 }

@@ -1,5 +1,6 @@
 // Pending selections: cells that stand for a[i], a[i].b and the like until the access is carried out, and records of
 // files.
+#include <algorithm>
 #include "io/tq_io.h"
 #include "session/tq_system.h"
 #include "subscript/tq_access.h"
@@ -41,7 +42,14 @@ void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
   value.sub[1] = j;
 }
 
-void c_data::set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag) { set_sel_sub(sel_tag, r, sid, tag); }
+void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts) {
+  sel->set_sel_sub(int(form), r, 0, 0);
+  std::copy(parts.begin(), parts.end(), sel->value.sub);
+}
+
+void c_data::set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag) {
+  set_selection(this, sel_tag, r, {0, int(sid), 0, int(tag)});
+}
 
 void c_data::set_sel_gen(c_select_list* l) {
   free();
@@ -60,8 +68,9 @@ void c_data::clone_sel_gen(const c_data* src) {
 }
 
 void c_data::clone_sel(const c_data* src) {
-  if (src->kind == sel_general) clone_sel_gen(src);
-  else if (src != this) set_sel_sub(src->kind & sel_form, selection_base(src), src->value.sub[0], src->value.sub[1]);
+  if (src == this) return;
+  if (src->kind == sel_general) return clone_sel_gen(src);
+  set_selection(this, src->kind & sel_form, selection_base(src), std::to_array(src->value.sub));
 }
 
 // ---- carrying it out ----
@@ -70,6 +79,8 @@ static bool is_element(const c_data* sel) {
   const uint32_t form = sel->kind & sel_form;
   return form == sel_index || form == sel_index_2;
 }
+
+static bool is_field(const c_data* sel) { return (sel->kind & sel_form) == sel_tag; }
 
 static t_subscripts subscripts_of(const c_data* sel) {
   t_subscripts subs(sel->kind & sel_form);
@@ -87,18 +98,19 @@ static bool is_subscripts(const c_select_list& list) {
 void c_machine::rhs_sel(c_data* sel) {
   c_access access(this);
   c_data value(c_data::seg_temp);
-  c_data* base = access.base(selection_base(sel));
+  c_data* const base = access.base(selection_base(sel));
+  c_data* holder = base;
   if (is_element(sel)) {
     if (base->flags & c_data::ASSOC) access.read(base, subscripts_of(sel), &value);
     else c_access::read_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), &value);
-  } else if (sel->kind != sel_general) {
-    c_data* data = access.structure(base);
-    if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
-    c_access::read_field(data, sel->value.sub[1], &value);
-  } else if (is_subscripts(*sel->select)) {
-    access.read(base, sel->select->levels[0].subs, &value);
+  } else if (is_field(sel)) {
+    c_access::read_field(access.selected_structure(sel, base), sel->value.sub[3], &value);
+  } else if (s_element e; access.find_element(sel, holder, e)) {
+    value.un_to_scalar(e.type, e.sid, e.at);
   } else {
-    access.view(*sel->select).read(&value);
+    const t_list list = access.take_list(sel);
+    if (is_subscripts(*list)) access.read(base, list->levels[0].subs, &value);
+    else access.view(*list).read(&value);
   }
   base->reset_if_tmp();
   sel->free_and_move(&value);
@@ -124,19 +136,24 @@ void c_machine::lhs_sel(c_data* sel, c_data* value) {
       access.store(base, subs, value);
     } else {
       c_access::check_target(base);
-      c_access::store_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), value);
+      unsigned char* const element = c_access::element(base, sel->kind & sel_form, sel->value.sub);
+      c_access::store_element({base->type, base->kind, element}, value);
     }
-  } else if (sel->kind != sel_general) {
-    c_data* data = access.structure(base);
-    if (data->kind != uint32_t(sel->value.sub[0])) throw c_error(err_invalid_type, base);
-    c_access::store_field(data, sel->value.sub[1], value);
-  } else if (is_subscripts(*sel->select)) {
-    access.store(base, sel->select->levels[0].subs, value);
+  } else if (is_field(sel)) {
+    c_access::store_field(access.selected_structure(sel, base), sel->value.sub[3], value);
+  } else if (s_element e; value->nelem() == 1 && access.find_element(sel, base, e)) {
+    c_access::check_target(base);
+    c_access::store_element(e, value);
   } else {
-    check_levels(*sel->select);
-    c_view view = access.view(*sel->select);
-    c_access::check_target(view.owner());
-    view.store(value);
+    const t_list list = access.take_list(sel);
+    if (is_subscripts(*list)) {
+      access.store(base, list->levels[0].subs, value);
+    } else {
+      check_levels(*list);
+      c_view view = access.view(*list);
+      c_access::check_target(view.owner());
+      view.store(value);
+    }
   }
   sel->reset();
 }

@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -159,6 +160,7 @@ protected:
     return wait_for(answer);
   }
   int end() { return finish(std::exchange(m_child, 0)); }
+  void close_window() { close(std::exchange(m_terminal, -1)); }
 
 private:
   pid_t m_child = 0;
@@ -200,7 +202,7 @@ TEST_F(program, batch_files_and_input) {
   write("my data.pro", "print, 'first'\nprint, nothing\nprint, 'second'\n");
   write("b.pro", "print, 'third'\n");
   write("start up.pro", "never\n");
-  write("start.pro", "print, 'start'\n");
+  write("start.pro", "print, 'start'\n.reset_session\n");
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
@@ -269,11 +271,20 @@ TEST_F(program, lives_in_little_address_space) {
 TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
+  EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
   type("!prompt = 'more> '\n", "\nmore> ");
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
   EXPECT_NE(read_file(folder / "home/.tq_history").find("print,"), std::string::npos);
+}
+
+TEST_F(terminal, history_outlives_its_window) {
+  type("print, 1\n");
+  type("  \n");
+  close_window();
+  EXPECT_EQ(end(), 0);
+  EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
 }
 
 // Each READ takes a line of its own, also after a bad one, and finds the end of the input.
@@ -299,6 +310,13 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
+TEST_F(terminal, output_to_a_file) {
+  type("spawn, '\"$TQ_DIR/bin/tq\" >log'\n");
+  type("print, 1+2\n");
+  type("\x04");
+  EXPECT_EQ(read_file(folder / "log"), "       3\n\n");
+}
+
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
 TEST_F(terminal, control_c_drops_a_line) {
   type("print, 'dropped'\x03", "^C\r\n");
@@ -319,7 +337,19 @@ TEST_F(terminal, pasted_code) {
 TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'go' & while 1 do i = 1\n", "\ngo");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  type("print, 'on' & again: goto, again\n", "\non");
+  EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
+  type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
+  type("\x03");
+  write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
+  type("ask\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  type("retall\n");
+  type("print, 'go', lindgen(10000000)\n", "\ngo");
+  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");

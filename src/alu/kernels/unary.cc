@@ -1,5 +1,7 @@
 // Operators with one operand: signs, complements, and the parts of complex numbers.
+#include <bit>
 #include <cmath>
+#include <limits>
 #include "alu/kernels/kernel.h"
 
 namespace tq::alu {
@@ -50,7 +52,18 @@ struct c_abs {
   auto operator()(const T& v) const {
     if constexpr (is_cplx<T>) return std::abs(v);
     else if constexpr (std::is_unsigned_v<T>) return v;
-    else return v < 0 ? c_neg()(v) : v;
+    else if constexpr (std::is_integral_v<T>) return v < 0 ? c_neg()(v) : v;
+    else return real_size(v);
+  }
+
+private:
+  // Zero and what is no number stay as they are. Bits are compared, since comparing the latter would count as an invalid
+  // operation.
+  template <class T>
+  static T real_size(T v) {
+    using B = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+    const B bits = std::bit_cast<B>(v), size = bits & ~B(0) >> 1;
+    return std::bit_cast<T>(size - 1 < std::bit_cast<B>(std::numeric_limits<T>::infinity()) ? size : bits);
   }
 };
 

@@ -42,7 +42,7 @@ void shrink(const s_pass& p, const T* from, T* to) {
     }
 }
 
-// What an element of a dimension that grows is made of: the element x[i] alone, or the weighted mean of it and the next.
+// What an element of a dimension that grows is made of: x[i] alone, or the weighted mean of it and the next one.
 struct s_blend {
   int32_t i;
   bool alone;

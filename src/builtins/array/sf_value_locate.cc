@@ -7,21 +7,27 @@ namespace tq {
 
 namespace {
 
-// The place of the last element that is not beyond v, seen from the start of the vector; -1 when v lies before it.
-// The ends alone tell the direction.
+// The place of the last element that the value does not lie before, or -1. The last element ends no interval; it counts
+// when the value lies beyond it. No jump depends on the data.
+template <class F>
+int32_t bisect(int32_t n, bool beyond, F before) {
+  if (before(0)) return -1;
+  if (beyond) return n - 1;
+  int32_t place = 0;
+  for (int32_t size = n - 1; size > 1;) {
+    const int32_t half = size / 2;
+    place += before(place + half) ? 0 : half;
+    size -= half;
+  }
+  return place;
+}
+
+// The ends alone tell whether the vector rises or falls.
 template <class T>
 int32_t locate(const T* vector, int32_t n, const T& v) {
-  const bool rises = vector[0] <= vector[n - 1];
-  const auto before = [&](int32_t i) { return rises ? v < vector[i] : v >= vector[i]; };
-  if (before(0)) return -1;
-  if (rises ? v >= vector[n - 1] : v < vector[n - 1]) return n - 1;
-  int32_t lo = 0, hi = n - 1;
-  while (hi - lo > 1) {
-    const int32_t middle = lo + (hi - lo) / 2;
-    if (before(middle)) hi = middle;
-    else lo = middle;
-  }
-  return lo;
+  const T& last = vector[n - 1];
+  if (vector[0] <= last) return bisect(n, v >= last, [&](int32_t i) { return v < vector[i]; });
+  return bisect(n, v < last, [&](int32_t i) { return v >= vector[i]; });
 }
 
 // Values of another type are converted block by block.

@@ -5,8 +5,8 @@
 
 namespace tq {
 
-// The result gets the shape. Its dimension k walks through the source in steps of steps[k] elements; place `first` comes
-// first.
+// The result gets the shape. Its dimension k walks through the source in steps of steps[k] elements; place `first`
+// comes first.
 void reorder(const c_data* source, int64_t first, const int64_t* steps, const c_array_desc& shape, c_data* result);
 
 // The shape of a matrix. One with a single row is a vector, unless it holds structures.

@@ -1,9 +1,8 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
-#include <cmath>
 #include <limits>
 #include <numeric>
+#include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
-#include "core/tq_thread.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -167,6 +166,7 @@ void histogram(const s_arg& a) {
   c_data* const array = a.args[0];
   const s_bins<T> bins = find_bins<T>(a);
   const T* v = array->elems<T>();
+  const c_expect_nan expected;  // a NaN is in no interval
   c_data lists, locations;
   a.result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, bins.n, c_data::zero);
   const int32_t counted = count_all(bins, v, array->nelem(), a.result->elems<W>());

@@ -1,20 +1,38 @@
 // The lines along one dimension of an array, for everything that makes one value of each: sums, products and extremes.
 #pragma once
 #include <algorithm>
-#include <cmath>
+#include <bit>
+#include <cfenv>
 #include <complex>
+#include <limits>
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
 
 namespace tq {
 
+// Looks at the bits: the comparisons that the compiler makes of std::isfinite raise the flag of invalid operations.
 template <class T>
 bool is_finite(const T& v) {
   if constexpr (std::is_integral_v<T>) return true;
-  else return std::isfinite(v);
+  else {
+    using t_bits = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+    constexpr t_bits exponent = std::bit_cast<t_bits>(std::numeric_limits<T>::infinity());
+    return (std::bit_cast<t_bits>(v) & exponent) != exponent;
+  }
 }
 template <class T>
-bool is_finite(const std::complex<T>& v) { return std::isfinite(v.real()) && std::isfinite(v.imag()); }
+bool is_finite(const std::complex<T>& v) { return is_finite(v.real()) && is_finite(v.imag()); }
+
+// Comparing with a NaN raises that flag too. Where NaNs are expected to be there, the flag stays as it was.
+class c_expect_nan {
+public:
+  ~c_expect_nan() {
+    if (!m_before && std::fetestexcept(FE_INVALID)) std::feclearexcept(FE_INVALID);
+  }
+
+private:
+  const int m_before = std::fetestexcept(FE_INVALID);
+};
 
 // Element t of line (o, i) lies at place (o * n + t) * inner + i.
 struct s_lines {

@@ -47,6 +47,24 @@ struct s_extremes {
   }
 };
 
+// One extreme without its place. This is little enough for the compiler to treat many lines at once.
+template <class T, bool largest, bool skip_nan>
+struct s_extreme {
+  T value;
+
+  void start(T v, int32_t) { value = v; }
+  void add(T v, int32_t) {
+    const bool first = skip_nan && !is_finite(value), ignored = skip_nan && !is_finite(v);
+    const bool beyond = largest ? v > value : value > v;
+    value = !ignored && (first || beyond) ? v : value;
+  }
+};
+
+template <class T, bool largest, bool skip_nan>
+void find_values(const s_lines& lines, const T* v, T* to) {
+  if (to) fold_lines<s_extreme<T, largest, skip_nan>>(lines, v, [to](int32_t k, const auto& e) { to[k] = e.value; });
+}
+
 // Every block begins with the first element of all, so that one NaN at the start of a block does not hide the others.
 template <class T, bool skip_nan>
 s_extremes<T, skip_nan> search(int32_t n, const T* v) {
@@ -121,7 +139,15 @@ void find_extremes(const c_data* value, c_data* min, c_data* max, c_data* min_pl
   T* const maxs = static_cast<T*>(create(max, value->type));
   auto* const min_places = static_cast<int32_t*>(create(min_place, c_data::LONG));
   auto* const max_places = static_cast<int32_t*>(create(max_place, c_data::LONG));
-  fold_lines<s_extremes<T, skip_nan>>(s_lines(*value->desc, dim - 1), value->elems<T>(), [&](int32_t k, const auto& e) {
+  const s_lines lines(*value->desc, dim - 1);
+  const T* const v = value->elems<T>();
+  // In a long line by itself new extremes are rare, and the jumps around them cost less.
+  if (!min_places && !max_places && (lines.inner > 1 || lines.n < 32)) {
+    find_values<T, false, skip_nan>(lines, v, mins);
+    find_values<T, true, skip_nan>(lines, v, maxs);
+    return;
+  }
+  fold_lines<s_extremes<T, skip_nan>>(lines, v, [&](int32_t k, const auto& e) {
     if (mins) mins[k] = e.min;
     if (maxs) maxs[k] = e.max;
     if (min_places) min_places[k] = e.min_place;
@@ -135,6 +161,7 @@ template <class T>
 s_range<T> minmax(int32_t n, const T* v, bool skip_nan) {
   if (n < 1) throw c_error(err_positive_required);
   if (skip_nan) {
+    const c_expect_nan expected;
     const auto e = search<T, true>(n, v);
     return {e.min, e.max};
   }
@@ -152,7 +179,10 @@ void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, 
   with_type(value->type, [&](auto e) {
     using T = decltype(e);
     if constexpr (std::is_arithmetic_v<T>) {
-      if (skip_nan) return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
+      if (skip_nan) {
+        const c_expect_nan expected;
+        return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
+      }
       if (dim || min_place || max_place) return find_extremes<T, false>(value, min, max, min_place, max_place, dim);
       const s_range<T> range = search_pairs(value->nelem(), value->elems<T>());
       store(value, range.min, min);
