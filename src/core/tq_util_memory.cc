@@ -90,9 +90,13 @@ public:
   // What is kept is given up when the machine has less than that. Any thread may ask.
   bool machine_has(size_t need) {
     if (c_osdep::available_memory() > need) return true;
+    give_back();
+    return c_osdep::available_memory() > need;
+  }
+
+  void give_back() {
     drop(0);
     malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
-    return c_osdep::available_memory() > need;
   }
 
   void give(s_range r) {
@@ -218,6 +222,8 @@ s_header* checked_header(void* p) {
 extern "C" bool tq_has_memory(size_t size) { return pages().machine_has(size); }
 
 void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory"); }
+
+void c_util::give_back() { pages().give_back(); }
 
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
