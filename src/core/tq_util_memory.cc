@@ -77,8 +77,8 @@ public:
     return {map(size), size};
   }
 
-  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the process
-  // later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
+  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the
+  // process later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
   bool backed(size_t size) {
     m_unasked = std::min(m_unasked + size, step);
     if (m_unasked < step) return true;
