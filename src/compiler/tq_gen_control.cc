@@ -25,14 +25,15 @@ void c_generator::jump(unsigned label) { emit(op_jump, {number(label)}); }
 
 void c_generator::join_if(size_t jump) {
   if (jump == none || m_code[jump].word0 < op_jump_eq || m_code[jump].word0 > op_jump_lt) return;
-  const size_t at = jump + 7;
+  size_t at = jump + 7;
+  if (at < m_code.size() && m_code[at].word0 == op_none) at += 2;
   if (at != m_last || m_code[at].word0 != op_assign) return;
   const t_pcode from = m_code[at + 2], to = m_code[at + 3];
   if (is_temp(from) || is_temp(to)) return;
   m_code[jump].word0 += op_set_eq - op_jump_eq;
   m_code[jump + 5] = from;
   m_code[jump + 6] = to;
-  m_code.resize(at);
+  m_code.resize(jump + 7);
   m_last = jump;
 }
 

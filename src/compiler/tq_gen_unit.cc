@@ -191,7 +191,7 @@ uint32_t c_generator::position(unsigned label, size_t next) const {
 }
 
 // Instructions that only the compiler needs.
-static bool is_dropped(unsigned op) { return op == op_label || op == op_copt; }
+static bool is_dropped(unsigned op) { return op == op_label || op == op_copt || op == op_none; }
 
 // Finds where the labels will be, and returns the length of the finished code.
 size_t c_generator::place_labels() {
@@ -223,6 +223,7 @@ void c_generator::resolve_labels() {
   for (size_t at = 0, n; at < m_code.size(); at += n) {
     n = length(at);
     const unsigned op = m_code[at].word0;
+    if (op == op_none) m_statements.push_back(uint32_t(code.size()));
     if (is_dropped(op)) continue;
     const size_t start = code.size();
     code.insert(code.end(), m_code.begin() + at, m_code.begin() + at + n);
@@ -276,6 +277,7 @@ void c_generator::finish(const c_input* input) {
   if (m_exec->kind == c_exec::kind_main_program && m_exec->level) return;
   m_exec->reset_code();
   m_exec->pcode = std::move(m_code);
+  m_exec->statements = std::move(m_statements);
   m_exec->name_table = std::move(m_names);
   m_exec->constants.reserve(m_constants.size());
   for (c_data& value : m_constants) m_exec->constants.emplace_back(c_data::seg_const).move(&value);

@@ -44,6 +44,11 @@ void c_generator::hold(t_pcode cell) {
   if (is_temp(cell)) m_held.push_back(cell.word0);
 }
 
+// Finished code has no instruction there, but knows the place. Those that begin a line have its marker.
+void c_generator::begin_statement() {
+  if (!m_line && (m_last == none || m_code[m_last].word0 != op_none)) emit(op_none, {});
+}
+
 void c_generator::end_statement() {
   m_free.insert(m_free.end(), m_held.begin(), m_held.end());
   m_held.clear();

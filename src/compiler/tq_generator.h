@@ -108,6 +108,7 @@ public:
   void jump_if_false(s_operand& condition, unsigned label) { jump_on(op_jump_false, condition, label); }
   size_t last() const { return m_last; }
   void join_if(size_t jump);  // the comparison before an IF with one plain assignment makes it by itself
+  void begin_statement();
   void end_statement();  // temporaries of the statement are free again
 
   struct s_loop {
@@ -209,6 +210,7 @@ private:
   c_session* m_session;
   c_exec* m_exec;
   std::vector<arch::t_pcode> m_code;
+  std::vector<uint32_t> m_statements;
   size_t m_last = none;  // the last instruction, unless code may arrive behind it from elsewhere
   int m_line = 0;        // whose marker is due
   std::vector<std::string> m_parameters;  // variables of the header

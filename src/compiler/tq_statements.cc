@@ -19,7 +19,7 @@ void c_parser::begin_line() {
 void c_parser::parse_line(c_exec* target, int* options) {
   start_unit(target, *options);
   if (peek().code == tok_pro || peek().code == tok_function)
-    throw s_syntax_error{"routines are compiled from files, with .COMPILE"};
+    throw s_syntax_error{"routines are compiled from files, with .COMPILE or .RUN"};
   if (peek().code != tok_eof) {
     statements();
     expect(tok_unit_end);
@@ -140,6 +140,7 @@ static bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
 // Any of the words that end a block will do.
 void c_parser::block() {
   take();
+  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .RUN"};
   do {
     statement_or_none();
     expect('\n');
@@ -154,6 +155,7 @@ void c_parser::must_be_statement() {
 // False when no statement begins here.
 bool c_parser::statement() {
   const c_depth depth(m_depth);
+  m_gen->begin_statement();
   switch (peek().code) {
     case tok_begin: block(); break;
     case tok_if: if_statement(); break;
@@ -266,6 +268,7 @@ void c_parser::for_statement() {
   s_operand step;
   if (has_step) step = expression();
   expect(tok_do);
+  mention(name);
   const c_generator::s_loop loop = m_gen->begin_for(name, start, limit, has_step ? &step : nullptr);
   m_gen->end_statement();
   must_be_statement();

@@ -68,6 +68,12 @@ class c_pages {
 public:
   struct s_range { char* start = nullptr; size_t size = 0; };
 
+  // Smaller blocks come and go with every operation too. The system's allocator is to keep their pages.
+  c_pages() {
+    mallopt(M_TRIM_THRESHOLD, int(step));
+    mallopt(M_MMAP_THRESHOLD, int(2 * mapped_size));
+  }
+
   s_range take(size_t size) {
     size = (size + page - 1) & ~(page - 1);
     if (s_range kept = take_kept(size); kept.start) return kept;

@@ -29,8 +29,9 @@ void open_file(const s_arg& a, int mode, const s_open& k) {
     if (free_unit) a.args[0]->set_i4(free_unit);
     unit = unit_arg(a, 0);
     unit->open(text_arg(a.args[1], s_arg::pos(1)), mode);
-  } catch (const c_error&) {
+  } catch (const c_error& e) {
     if (!k.error) throw;
+    a.session->keep_error(e.code, "% Error: ", e.print());
     k.error->set_i4(-1);
     return;
   }

@@ -95,6 +95,7 @@ void c_exec::add_twin(c_exec* command) {
 
 void c_exec::reset_code() {
   pcode.clear();
+  statements.clear();
   if (run) run->code.clear();
   name_table.clear();
   constants.clear();

@@ -115,6 +115,7 @@ public:
   int options = 0;             // compile options in force
 
   std::vector<arch::t_pcode> pcode;
+  std::vector<uint32_t> statements;  // where statements begin that are not the first of their line
   c_fixed_vector<c_data> variables;
   std::vector<c_data> constants;     // complete before the code runs, as are the temporaries
   std::vector<c_data> temporaries;

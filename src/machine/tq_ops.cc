@@ -356,6 +356,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   if (with_step) {
     c_data* k = cell(pc[7]);
     if (k != step) k->clone(step);
+    if (k->type > c_data::LONG64) convert(k, c_data::DOUBLE);  // which has a sign
     const bool stands = k->is_zero();
     if (k->is_neg()) {
       down = true;

@@ -13,26 +13,28 @@ namespace {
 
 bool is_call(const t_rcode* pc) { return pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro; }
 
-// Where code goes on after a statement that has failed at pc: with the next line, or the next turn of the loop that it
+// Where code goes on after a statement that has failed at pc: with the next one, or the next turn of the loop that it
 // is the body of. A condition in it counts as not met.
-const t_rcode* after_failure(const t_rcode* pc) {
+const t_rcode* after_failure(const c_exec* exec, const t_rcode* pc) {
+  const auto begins_statement = [&](const t_rcode* at) {
+    return std::binary_search(exec->statements.begin(), exec->statements.end(), uint32_t(at - exec->run->code.data()));
+  };
   if (pc->word0 == op_for_next || pc->word0 == op_for_next_step) pc += pc->length;
   for (;;) {
     int label = 0;
     switch (pc->word0) {
       case op_line: case op_for_next: case op_for_next_step: case op_ret_fun: case op_ret_pro: case op_end: return pc;
-      case op_jump:
-        if (int(pc[2].word0) < 0) return pc;
-        label = 2;
-        break;
+      case op_jump: label = 2; break;
       case op_jump_false: case op_jump_zero: label = 3; break;
       case op_case_test: label = 5; break;
       case op_jump_eq: case op_jump_ne: case op_jump_ge: case op_jump_gt: case op_jump_le: case op_jump_lt:
       case op_for_init: label = 6; break;
       case op_for_init_step: label = 8; break;
     }
-    const int distance = label ? int(pc[label].word0) : 0;
-    pc += distance > 0 ? distance : pc->length;
+    const int distance = label ? int(pc[label].word0) : pc->length;
+    pc += distance;
+    if (distance < 0) return pc;  // a loop's next turn
+    if (begins_statement(pc)) return pc;
   }
 }
 
@@ -214,7 +216,10 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   const int catching = catching_frame();
   if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
-  if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);
+  if (catching >= 0) {
+    if (error.code == err_control_c) c_signal::sigint = 1;  // ends a program that catches errors too
+    return arrive({s_travel::to_catch, catching}, base, nested);
+  }
 
   write_lines(machine->err, report);
   int frame = index();
@@ -252,7 +257,12 @@ c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
   leave();
   if (!top) return stop;
   if (top->has_lost_its_code()) return stop;
-  top->pc = after_return(top->pc);
+  start = 0;  // the routines that go on catch errors again
+  try {
+    top->pc = after_return(top->pc);
+  } catch (...) {
+    return recover(std::current_exception(), 0, false);
+  }
   return top->exec->kind == c_exec::kind_main_program ? stop : go_on;
 }
 
@@ -276,7 +286,7 @@ void c_machine::s_state::stay_stopped() {
 
 int c_machine::cont() {
   if (!m->top || m->top->is_command) throw c_error(err_illegal_continue);
-  if (std::exchange(m->top->failed, false)) m->resume(after_failure(m->top->pc));
+  if (std::exchange(m->top->failed, false)) m->resume(after_failure(m->top->exec, m->top->pc));
   m->start = 0;
   return m->drive(0);
 }

@@ -312,6 +312,13 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
+TEST_F(terminal, output_to_a_file) {
+  type("spawn, '\"$TQ_DIR/bin/tq\" >log'\n");
+  type("print, 1+2\n");
+  type("\x04");
+  EXPECT_EQ(read_file(folder / "log"), "       3\n\n");
+}
+
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
 TEST_F(terminal, control_c_drops_a_line) {
   type("print, 'dropped'\x03", "^C\r\n");
@@ -339,6 +346,10 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
+  write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
+  type("ask\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  type("retall\n");
   type("print, 'go', lindgen(10000000)\n", "\ngo");
   EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
 
