@@ -260,11 +260,13 @@ TEST_F(program, lives_without_home_and_terminal) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
-  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+  write("small.pro", "a = fltarr(300, 300) + 1 & p = ptrarr(99)\nfor i = 0, 98 do p[i] = ptr_new(bytarr(20000000))\n"
+                     "b = a # a\nptr_free, p & b = a # a & print, b[0]\n"
                      "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
-  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe --ncpu=2 small < /dev/null'\n");
   EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
-  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
+  for (const char* line : {"2", "3", "5"})
+    EXPECT_NE(r.err.find(std::string("$MAIN$          ") + line + "  small.pro"), std::string::npos) << r.err;
 }
 #endif
 
