@@ -68,10 +68,10 @@ class c_pages {
 public:
   struct s_range { char* start = nullptr; size_t size = 0; };
 
-  // Smaller blocks come and go with every operation too. The system's allocator is to keep their pages.
+  // Smaller blocks and texts come and go with every operation too. The system's allocator is to keep their pages.
   c_pages() {
-    mallopt(M_TRIM_THRESHOLD, int(step));
-    mallopt(M_MMAP_THRESHOLD, int(2 * mapped_size));
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 256 << 20);
   }
 
   s_range take(size_t size) {

@@ -1,7 +1,6 @@
 // The way into the system: tqmain finds out about the machine, reads the options and the environment, makes the
 // session and hands over to its main loop.
 #include <fcntl.h>
-#include <malloc.h>
 #include <unistd.h>
 #include <x86intrin.h>
 
@@ -133,15 +132,7 @@ static void open_channels() {
     if (fcntl(fd, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
-// Memory that one statement releases serves the next. By default, blocks of the size of common arrays and long texts go
-// back to the operating system, which takes much longer to clear new pages than most operations need for the data.
-static void keep_memory() {
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 256 << 20);
-}
-
 static void start(int argc, char** argv) {
-  keep_memory();
   open_channels();
   read_options(argc, argv);
   c_session::ms_host_info = probe_host();
