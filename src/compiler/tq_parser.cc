@@ -235,7 +235,7 @@ s_operand c_parser::variable() {
   const s_token t = take();
   if (t.reserved || t.code != tok_name) throw c_error(err_syntax, "reserved word: " + t.text);
   if (peek().code != '(' || !is_function(t.text)) {
-    if (m_gen->exec() == m_session->main_exec) m_mentioned.insert(t.text);
+    mention(t.text);
     return m_gen->variable(t.text);
   }
   take();
@@ -263,14 +263,23 @@ bool c_parser::comes_later(const std::string& function) {
   return m_functions.count(upper(function));
 }
 
-// Whether the name stands for a variable already. At the main level one that earlier lines have left without a value
-// does not count: they may have called a function that could not be found yet.
+void c_parser::mention(const std::string& variable) {
+  if (m_gen->exec() == m_session->command) m_mentioned.insert(variable);
+}
+
+// Whether the name stands for a variable already. In a line that is typed, one that earlier lines have left without a
+// value does not count: they may have called a function that could not be found yet.
 bool c_parser::is_variable(const std::string& name) {
   const c_exec* exec = m_gen->exec();
   uint64_t address;
   if (!exec->has_var(name, address)) return false;
-  const bool is_main_level = exec == m_session->main_exec && address >> 32 == arch::kind_variable;
-  return !is_main_level || m_mentioned.count(name) || exec->variables[uint32_t(address)].flags != c_data::UNDEF;
+  const unsigned kind = unsigned(address >> 32), slot = unsigned(address);
+  if (exec != m_session->command || m_mentioned.count(name) || kind >= arch::kind_common) return true;
+  if (exec == m_session->main_exec) return exec->variables[slot].flags != c_data::UNDEF;
+  // For the routine that is stopped, its own variables are none of a parent, but those of the line are.
+  const unsigned seen_by_routine = kind == arch::kind_parent ? arch::kind_variable : arch::kind_parent;
+  c_machine* machine = m_session->machine;
+  return machine->variable(machine->n_frames() - 1, c_exec::address(slot, seen_by_routine))->flags != c_data::UNDEF;
 }
 
 // A name with parentheses: a function that has code, a variable that is known, or a function that has been mentioned,

@@ -83,6 +83,7 @@ private:
   s_argument argument(bool may_be_variable);
   std::string method_name();
   bool is_function(const std::string& name);
+  void mention(const std::string& variable);
   bool is_variable(const std::string& name);
   bool comes_later(const std::string& function);
 
@@ -113,7 +114,7 @@ private:
   std::vector<s_subscripted> m_subscripted;
   std::string m_searched;           // the file whose functions these are
   std::set<std::string> m_functions;
-  std::set<std::string> m_mentioned;  // variables, by this line of the main level
+  std::set<std::string> m_mentioned;  // variables, by the line that is typed
   int m_depth = 0;
 };
 

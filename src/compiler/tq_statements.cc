@@ -268,6 +268,7 @@ void c_parser::for_statement() {
   s_operand step;
   if (has_step) step = expression();
   expect(tok_do);
+  mention(name);
   const c_generator::s_loop loop = m_gen->begin_for(name, start, limit, has_step ? &step : nullptr);
   m_gen->end_statement();
   must_be_statement();

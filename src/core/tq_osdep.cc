@@ -214,6 +214,7 @@ c_dir::~c_dir() {
 
 std::string c_dir::next() {
   const dirent64* entry = m_handle ? readdir64(static_cast<DIR*>(m_handle)) : nullptr;
+  m_may_be_directory = entry && (entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN);
   return entry ? entry->d_name : "";
 }
 

@@ -57,9 +57,11 @@ public:
   c_dir(const c_dir&) = delete;
   c_dir& operator=(const c_dir&) = delete;
   std::string next();  // "." and ".." too; empty at the end
+  bool may_be_directory() const { return m_may_be_directory; }  // the last entry, which is no link then
 
 private:
   void* m_handle = nullptr;
+  bool m_may_be_directory = false;
 };
 
 class c_shared_lib {

@@ -20,6 +20,7 @@ public:
   // Bytes in use, their highest number since the last call, and the blocks taken and released.
   static void get_info(int64_t& curr, int64_t& high, int64_t& allocs, int64_t& frees);
   [[noreturn]] static void no_memory();  // the error for exhausted memory
+  static void give_back();  // what is kept for the next arrays, to the system
 
   // Whether the name is an identifier; *reserved (may be null) tells that it is refused as a reserved word only.
   static bool is_validname(const std::string& name, int* reserved);

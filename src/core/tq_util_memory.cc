@@ -83,8 +83,8 @@ public:
     return {map(size), size};
   }
 
-  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the process
-  // later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
+  // Whether the machine has memory for a new block. The system would promise the pages nevertheless, and end the
+  // process later. Small blocks are asked about once they add up, and get what is left when large ones are refused.
   bool backed(size_t size) {
     m_unasked = std::min(m_unasked + size, step);
     if (m_unasked < step) return true;
@@ -96,9 +96,13 @@ public:
   // What is kept is given up when the machine has less than that. Any thread may ask.
   bool machine_has(size_t need) {
     if (c_osdep::available_memory() > need) return true;
+    give_back();
+    return c_osdep::available_memory() > need;
+  }
+
+  void give_back() {
     drop(0);
     malloc_trim(0);  // the system's allocator keeps what was released between blocks that are in use
-    return c_osdep::available_memory() > need;
   }
 
   void give(s_range r) {
@@ -224,6 +228,8 @@ s_header* checked_header(void* p) {
 extern "C" bool tq_has_memory(size_t size) { return pages().machine_has(size); }
 
 void c_util::no_memory() { throw c_error(err_operation_failed, "out of memory"); }
+
+void c_util::give_back() { pages().give_back(); }
 
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);

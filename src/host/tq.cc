@@ -19,8 +19,8 @@ using entry = int (*)(int argc, char** argv, char** envp);
 // Asks the library whether the machine has memory of this size.
 static bool (*has_memory)(size_t size) = nullptr;
 
-// The system promises more memory than it has, and ends the process when that comes out. So each thread asks from time to
-// time whether there is some. Once it was refused, it may use more of the rest: to report that, and to free what it holds.
+// The system promises more memory than it has, and ends the process when that comes out. So each thread asks from time
+// to time whether there is some. Once refused, it may use more of the rest: to report that, and to free what it holds.
 static bool may_take(size_t size) {
   static thread_local bool is_short = false;
   const bool was_short = is_short;
@@ -74,7 +74,8 @@ int main(int argc, char** argv) {
   const fs::path installation = bin.parent_path();
   setenv("TQ_DIR", installation.c_str(), 0);
 
-  // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors back.
+  // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors
+  // back.
   setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
   if (!can_map_buffers() || !can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
 

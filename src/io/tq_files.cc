@@ -47,7 +47,7 @@ static void add_subdirectories(std::vector<std::string>& directories) {
     const std::string path = with_slash(directories[i]);
     c_dir listing(directories[i], c_dir::unchecked);
     for (std::string name = listing.next(); !name.empty(); name = listing.next()) {
-      if (name == "." || name == "..") continue;
+      if (!listing.may_be_directory() || name == "." || name == "..") continue;
       const s_file_info info(path + name);
       if (info.directory && !info.symlink) directories.push_back(path + name);
     }
@@ -72,7 +72,7 @@ std::vector<std::string> search_trees(const std::vector<std::string>& tops, cons
   for (const std::string& directory : directories) {
     check_interrupt();
     for (std::string& path : c_glob(pattern.empty() ? "*" : pattern, 0, with_slash(directory)).results)
-      if (tests.pass(path)) found.push_back(std::move(path));
+      if (any || tests.pass(path)) found.push_back(std::move(path));
   }
   sort_unique(found);
   return found;

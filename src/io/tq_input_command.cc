@@ -1,9 +1,10 @@
 // The command line. A terminal gets an editor with history; anything else that is connected to the standard input is
-// read line by line, without a prompt.
+// read line by line, without a prompt. Where the output goes to a file, the editor shows itself with the errors.
 #include <histedit.h>
 #include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdlib>
@@ -27,6 +28,7 @@ struct c_input_command::s_editor {
   EditLine* editor = nullptr;
   History* history = nullptr;
   HistEvent event;
+  FILE* const screen = isatty(STDOUT_FILENO) ? stdout : stderr;
   std::string prompt;
   std::string history_file;
 
@@ -36,23 +38,36 @@ struct c_input_command::s_editor {
     if (ms_hist && line[strspn(line, blanks)]) ::history(history, &event, H_ENTER, line);
   }
   void save_history();
-  // A line typed at the prompt; false at the end of the input.
-  bool read_line(std::string& line);
+  // A line typed behind the prompt; false at the end of the input.
+  bool read_line(std::string& line, bool is_statement);
+  // After a line end that was typed, not written.
+  void begin_line() const {
+    if (screen == stdout) g_session->out->column = 0;
+    g_session->err->column = 0;
+  }
+  void end_line() const {
+    fputc('\n', screen);
+    fflush(screen);
+  }
+  static s_editor& of(EditLine* editor);
   static const char* get_prompt(EditLine* editor);
   static int get_char(EditLine* editor, wchar_t* c);
+  static void show_again(EditLine* editor);
   static void take_terminal(EditLine* editor);
   static int leave_line(EditLine* editor);
 };
 
-const char* c_input_command::s_editor::get_prompt(EditLine* editor) {
-  const s_editor* self = nullptr;
+c_input_command::s_editor& c_input_command::s_editor::of(EditLine* editor) {
+  s_editor* self = nullptr;
   el_get(editor, EL_CLIENTDATA, &self);
-  return self->prompt.c_str();
+  return *self;
 }
 
+const char* c_input_command::s_editor::get_prompt(EditLine* editor) { return of(editor).prompt.c_str(); }
+
 // Writes the prompt and the typed text over themselves.
-static void show_again(EditLine* editor) {
-  fputc('\r', stdout);
+void c_input_command::s_editor::show_again(EditLine* editor) {
+  fputc('\r', of(editor).screen);
   el_set(editor, EL_REFRESH);
 }
 
@@ -61,8 +76,8 @@ int c_input_command::s_editor::leave_line(EditLine* editor) {
   const LineInfo* typed = el_line(editor);
   el_cursor(editor, int(typed->lastchar - typed->cursor));
   show_again(editor);
-  fputs("^C\n", stdout);
-  fflush(stdout);
+  fputs("^C", of(editor).screen);
+  of(editor).end_line();
   return -1;
 }
 
@@ -98,7 +113,7 @@ c_input_command::s_editor::s_editor() {
   // The editor asks the locale for the characters. Without one it would pass over all that are not ASCII.
   setlocale(LC_CTYPE, "");
   if (MB_CUR_MAX == 1) setlocale(LC_CTYPE, "C.UTF-8");
-  editor = el_init("TQ", stdin, stdout, stderr);
+  editor = el_init("TQ", stdin, screen, stderr);
   if (!editor) throw c_error(err_never_happens, "EditLine editline");
   history = history_init();
   if (!history) throw c_error(err_never_happens, "EditLine history");
@@ -137,11 +152,15 @@ void c_input_command::s_editor::save_history() {
   if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
 }
 
-bool c_input_command::s_editor::read_line(std::string& line) {
+bool c_input_command::s_editor::read_line(std::string& line, bool is_statement) {
   c_signal::terminal = 0;
   el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
+  // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
+  const auto on_hangup = is_statement ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
   int n;
   const char* text = el_gets(editor, &n);
+  if (is_statement && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
+  begin_line();
   if (!text || n <= 0) return false;
   keep(text);
   line = text;
@@ -150,7 +169,7 @@ bool c_input_command::s_editor::read_line(std::string& line) {
 }
 
 c_input_command::c_input_command() {
-  if (isatty(STDIN_FILENO)) m.reset(new s_editor);
+  if (isatty(STDIN_FILENO) && (isatty(STDOUT_FILENO) || isatty(STDERR_FILENO))) m.reset(new s_editor);
 }
 
 c_input_command::~c_input_command() = default;
@@ -166,6 +185,10 @@ static bool is_journal_command(const std::string& line) {
 // There is one, whatever a program has stored in !PROMPT.
 static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
 
+static int n_characters(const std::string& text) {
+  return int(std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }));
+}
+
 // Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
 int c_input_command::skips_line() {
   if (verbatim || (continued && line.find_first_not_of(blanks) == std::string::npos)) return 0;
@@ -176,25 +199,21 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   // Pressed when there was nothing left to stop. The prompt stands below the "^C".
   if (mode == 1 && c_signal::sigint) {
     c_signal::sigint = 0;
-    if (m) g_session->out->write();
+    if (m) m->end_line();
   }
   do {
     if (m) {
       m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
-      token_start = token_end = int(m->prompt.size());  // a caret below stands under the typed text
+      token_start = token_end = n_characters(m->prompt);  // a mark below stands under the typed text
     } else {
       token_start = token_end = 0;
     }
-    // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
-    const bool is_prompt = m && mode == 1;
-    const auto on_hangup = is_prompt ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
-    const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
-    if (is_prompt && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
-    if (m) g_session->out->column = g_session->err->column = 0;  // the line end was typed, not written
+    const bool found = m ? m->read_line(line, mode == 1) : c_stream::standard_input().read_line(line);
     if (!found) {
       line.clear();
       if (!c_signal::sigint) {
-        if (m && mode == 2) g_session->out->write();  // what follows would stand behind the prompt
+        // What follows would stand behind the prompt. The session itself ends the last line of its output.
+        if (m && (mode == 2 || continued || m->screen != stdout)) m->end_line();
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.

@@ -27,7 +27,10 @@ void c_file_unit::print(int n, c_data** values, c_format* format) {
 
 // A few values are written whole even after Ctrl-C, which then ends the program behind them.
 void c_file_unit::put_value(const std::string& text, int wrap) {
-  if (transfer_count > 1000) check_interrupt();
+  if (transfer_count > 1000 && c_signal::sigint) {
+    if (column) write();  // the report stands on a line of its own
+    check_interrupt();
+  }
   if (text.empty()) return;
   put(text.data(), text.size(), wrap);
   echo(text.data(), text.size());

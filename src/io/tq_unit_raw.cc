@@ -75,13 +75,15 @@ void c_file_unit::write(int n, c_data** values) {
         return;
       }
       const int size = c_data::ms_types[e.type].size;
-      const void* data = e.data;
-      if (swap && size > 1) {
-        swapped.assign(static_cast<const char*>(e.data), size_t(size) * e.count);
-        reverse_bytes(e.type, swapped.data(), e.count);
-        data = swapped.data();
+      const auto* data = static_cast<const char*>(e.data);
+      if (!swap || size < 2) return move_run(size, e.count, [&](int64_t bytes) { writeu(data, bytes); });
+      // Large arrays are reversed piece by piece.
+      for (int left = e.count, n; left > 0; left -= n, data += size * n) {
+        n = std::min(left, 4096);
+        swapped.assign(data, size * n);
+        reverse_bytes(e.type, swapped.data(), n);
+        move_run(size, n, [&](int64_t bytes) { writeu(swapped.data(), bytes); });
       }
-      move_run(size, e.count, [&](int64_t bytes) { writeu(data, bytes); });
     });
 }
 

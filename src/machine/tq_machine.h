@@ -65,6 +65,7 @@ struct s_fun1 {
   double (*f8)(double) = nullptr;
   std::complex<float> (*c4)(std::complex<float>) = nullptr;
   std::complex<double> (*c8)(std::complex<double>) = nullptr;
+  void (*many)(const float*, float*, int32_t) = nullptr;  // a faster way for arrays, with the results of f4
 };
 struct s_fun2 {
   float (*f4)(float, float) = nullptr;
@@ -72,6 +73,7 @@ struct s_fun2 {
   std::complex<float> (*c4)(std::complex<float>, std::complex<float>) = nullptr;
   std::complex<double> (*c8)(std::complex<double>, std::complex<double>) = nullptr;
   int limit = 30000;  // elements from which on threads are worth it
+  void (*many)(const float*, const float*, float*, int32_t) = nullptr;
 };
 // Questions about numbers, answered for many at a time with 0 or 1.
 struct s_test1 {

@@ -216,6 +216,8 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   const int catching = catching_frame();
   if (catching >= 0 || top->error_mode > 0) report += traceback("Error occured at: ");
   c_error::ms_last = report;
+  // Ctrl-C also ends a program that catches errors, or that goes on when EXECUTE has met one.
+  if (error.code == err_control_c && (catching >= 0 || nested)) c_signal::sigint = 1;
   if (catching >= 0) return arrive({s_travel::to_catch, catching}, base, nested);
 
   write_lines(machine->err, report);

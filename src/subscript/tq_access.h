@@ -1,6 +1,7 @@
 // What the subscript instructions and pending selections have in common: elements, records of files and tags reached
 // from a variable.
 #pragma once
+#include <array>
 #include <memory>
 #include "machine/tq_machine.h"
 #include "subscript/tq_subscript.h"
@@ -15,6 +16,8 @@ enum e_selection : uint32_t {
 };
 
 s_data_ref selection_base(const c_data* sel);
+using t_parts = std::array<int32_t, 4>;  // `sub`
+void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts);
 
 struct s_list_deleter {
   void operator()(c_select_list* l) const { c_select_list::free(l); }

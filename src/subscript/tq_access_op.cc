@@ -144,8 +144,8 @@ bool c_instruction::select_element_of_field(int form) {
   if ((selected != sel_tag && selected != sel_index_tag) || form != op_sel_1 || !is_scalar_access(form)) return false;
   const int32_t k = m_ops[1]->cvt_im(), *sub = field->value.sub;
   release(1, field);
-  m_ops[last()]->set_sel_sub(selected == sel_tag ? sel_tag_index : sel_index_tag_index, selection_base(field), sub[0],
-                             sub[1], k, sub[3]);
+  set_selection(m_ops[last()], selected == sel_tag ? sel_tag_index : sel_index_tag_index, selection_base(field),
+                {sub[0], sub[1], k, sub[3]});
   return true;
 }
 
@@ -215,7 +215,7 @@ bool c_instruction::select_tag_of_element(int32_t index) {
   if (array->type != c_data::STRUCT || !array->is_defined()) return false;
   const unsigned sid = array->kind, field = m_access.field(m_pc, sid, false, index);
   if (field >= c_data::ms_strucs->values[sid]->fields.size()) throw c_error(err_range);
-  m_ops[last()]->set_sel_sub(sel_index_tag, r, m_ops[0]->value.sub[0], int(sid), 0, int(field));
+  set_selection(m_ops[last()], sel_index_tag, r, {m_ops[0]->value.sub[0], int(sid), 0, int(field)});
   return true;
 }
 

@@ -1,5 +1,6 @@
 // Pending selections: cells that stand for a[i], a[i].b and the like until the access is carried out, and records of
 // files.
+#include <algorithm>
 #include "io/tq_io.h"
 #include "session/tq_system.h"
 #include "subscript/tq_access.h"
@@ -34,14 +35,20 @@ void c_data::new_ref(const s_data_ref& r) {
   set_form(this, REF);
 }
 
-void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j, int k, int l) {
+void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
   set_ref(this, form, r);
   set_form(this, SEL);
-  for (int32_t* sub = value.sub; int v : {i, j, k, l}) *sub++ = v;
+  value.sub[0] = i;
+  value.sub[1] = j;
+}
+
+void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts) {
+  sel->set_sel_sub(int(form), r, 0, 0);
+  std::copy(parts.begin(), parts.end(), sel->value.sub);
 }
 
 void c_data::set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag) {
-  set_sel_sub(sel_tag, r, 0, int(sid), 0, int(tag));
+  set_selection(this, sel_tag, r, {0, int(sid), 0, int(tag)});
 }
 
 void c_data::set_sel_gen(c_select_list* l) {
@@ -63,8 +70,7 @@ void c_data::clone_sel_gen(const c_data* src) {
 void c_data::clone_sel(const c_data* src) {
   if (src == this) return;
   if (src->kind == sel_general) return clone_sel_gen(src);
-  const int32_t* sub = src->value.sub;
-  set_sel_sub(int(src->kind & sel_form), selection_base(src), sub[0], sub[1], sub[2], sub[3]);
+  set_selection(this, src->kind & sel_form, selection_base(src), std::to_array(src->value.sub));
 }
 
 // ---- carrying it out ----

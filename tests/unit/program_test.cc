@@ -260,11 +260,13 @@ TEST_F(program, lives_without_home_and_terminal) {
 
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
-  write("small.pro", "a = fltarr(300, 300) + 1 & b = a # a & print, b[0]\n"
+  write("small.pro", "a = fltarr(300, 300) + 1 & p = ptrarr(99)\nfor i = 0, 98 do p[i] = ptr_new(bytarr(20000000))\n"
+                     "b = a # a\nptr_free, p & b = a # a & print, b[0]\n"
                      "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
-  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe small < /dev/null'\n");
+  const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe --ncpu=2 small < /dev/null'\n");
   EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
-  EXPECT_NE(r.err.find("out of memory"), std::string::npos) << r.err;
+  for (const char* line : {"2", "3", "5"})
+    EXPECT_NE(r.err.find(std::string("$MAIN$          ") + line + "  small.pro"), std::string::npos) << r.err;
 }
 #endif
 
@@ -272,7 +274,8 @@ TEST_F(terminal, prompt_and_history) {
   EXPECT_NE(type("print, 1+2\n").find("       3\r\n"), std::string::npos);
   EXPECT_NE(type("print, nothing\n").find("undefined variable: NOTHING"), std::string::npos);
   EXPECT_NE(type("print, 'ä' )\n").find("\r\n               ^\r\n"), std::string::npos);
-  type("!prompt = 'more> '\n", "\nmore> ");
+  type("!prompt = 'µ> '\n", "\nµ> ");
+  EXPECT_NE(type("1)\n", "\nµ> ").find("\r\n   ^\r\n"), std::string::npos);
   type("!prompt = ptr_new(1)\n", "\nTQ> ");
   type("\x04", "\r\n");
   EXPECT_EQ(end(), 0);
@@ -310,6 +313,13 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);
 }
 
+TEST_F(terminal, output_to_a_file) {
+  type("spawn, '\"$TQ_DIR/bin/tq\" >log'\n");
+  type("print, 1+2\n");
+  type("\x04");
+  EXPECT_EQ(read_file(folder / "log"), "       3\n\n");
+}
+
 // At the prompt it drops what has been typed, of statements that go on in further lines the whole.
 TEST_F(terminal, control_c_drops_a_line) {
   type("print, 'dropped'\x03", "^C\r\n");
@@ -337,8 +347,15 @@ TEST_F(terminal, control_c_stops_a_program) {
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
   type("\x03");
-  type("print, 'go', lindgen(10000000)\n", "\ngo");
-  EXPECT_NE(type("\x03").find("PRINT: control-c pressed"), std::string::npos);
+  write("ask.pro", "pro ask\n  catch, failure\n  read, 'value? ', x\nend\n");
+  type("ask\n", "\nvalue? ");
+  EXPECT_NE(type("\x03").find("User interrupt in ASK"), std::string::npos);
+  type("retall\n");
+  // EXECUTE does not make the loop go on.
+  type("for i=0,3 do r=execute('print, \"go\", lindgen(2000000)')\n", "\ngo");
+  const std::string stopped = type("\x03");
+  EXPECT_NE(stopped.find("\r\n% Error: PRINT: control-c pressed"), std::string::npos);
+  EXPECT_EQ(stopped.find("go"), std::string::npos);
 
   write("endless.pro", "print, 'begins' & while 1 do x = 1\nprint, 'after it'\n");
   write("outer.pro", "@endless\nprint, 'outer'\n");

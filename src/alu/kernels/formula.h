@@ -26,6 +26,7 @@ constexpr double rounder = 0x1.8p52;
 // Where the formulas hold. Bits are compared, since comparing what is no number would count as an invalid operation.
 inline int32_t float_bits(float v) { return std::bit_cast<int32_t>(v); }
 inline bool is_within(float v, float limit) { return (float_bits(v) & INT32_MAX) < float_bits(limit); }
+inline bool is_finite(float v) { return is_within(v, HUGE_VALF); }
 inline bool is_angle(float v) { return is_within(v, 200000); }
 inline bool is_power(float v) { return is_within(v, 700); }
 inline bool is_above_zero(float v) { return (float_bits(v) > 0) & (float_bits(v) <= float_bits(FLT_MAX)); }
@@ -59,6 +60,26 @@ inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23
   const double l = s * polynomial(square, 2, 0x1.55555555553b8p-1, 0x1.9999999b86f7ep-2, 0x1.2492462a593e1p-2,
                                   0x1.c71fcd608be90p-3, 0x1.7382c4e35c8aep-3, 0x1.546b8e26e265ep-3);
   return (from_bits(power | bits(0x1p52)) - (0x1p52 + bias)) * M_LN2 + l;
+}
+
+// The first number where the mask is set, else zero; and a number that is negated there.
+inline double where(int64_t mask, double v) { return from_bits(bits(v) & mask); }
+inline double negate(int64_t mask, double v) { return from_bits(bits(v) ^ (mask & INT64_MIN)); }
+
+// The angle of the point (x, y), which is not the origin. Choices are made with masks, which vectors have. Numbers that
+// are not negative compare as their bits do.
+[[gnu::always_inline]] inline double arctangent(double y, double x) {
+  const double width = std::fabs(x), height = std::fabs(y);
+  const int64_t flat = bits(height) < bits(width) ? -1 : 0, left = bits(x) < 0 ? -1 : 0;
+  const double low = where(flat, height) + where(~flat, width), high = where(~flat, height) + where(flat, width);
+  // Within an eighth of a turn: from the axis, or from the diagonal where that is nearer.
+  const double diagonal = where(bits(low) > bits(high * 0.41421356) ? -1 : 0, 1);
+  const double t = (low - diagonal * high) / (high + diagonal * low), square = t * t;
+  const double part = t * polynomial(square, 1, -0x1.5555555550687p-2, 0x1.999999922b9c0p-3, -0x1.249246f634ea7p-3,
+                                     0x1.c71bca91633a8p-4, -0x1.744e9f942507ep-4, 0x1.3a4ec8d3a6dbap-4,
+                                     -0x1.0a7bc4dc65f3bp-4, 0x1.9b9e37b2f1638p-5, -0x1.9ec1ac1391c13p-6);
+  const double quarter = where(~flat, M_PI_2) + negate(~flat, diagonal * M_PI_4 + part);
+  return negate(bits(y), where(left, M_PI) + negate(left, quarter));
 }
 
 // Applies a function f(float), for which f.value(double) serves wherever f.holds(float). The other elements, which are

@@ -1,4 +1,5 @@
 // Functions of one and two numbers that built-ins apply to whole arrays. The kernels find them in the step's argument.
+#include <algorithm>
 #include "alu/kernels/kernel.h"
 #include "machine/tq_machine.h"
 
@@ -23,6 +24,27 @@ struct c_fun2 : s_one_by_one {
   double operator()(double l, double r) const { return fun.f8(l, r); }
   std::complex<float> operator()(std::complex<float> l, std::complex<float> r) const { return fun.c4(l, r); }
   std::complex<double> operator()(std::complex<double> l, std::complex<double> r) const { return fun.c8(l, r); }
+
+  void array_array(const float* l, const float* r, float* d, int32_t n) const {
+    if (fun.many) return fun.many(l, r, d, n);
+    for (int32_t i = 0; i < n; ++i) d[i] = fun.f4(l[i], r[i]);
+  }
+  // A scalar takes part as an array of its copies.
+  void array_scalar(const float* l, float r, float* d, int32_t n) const {
+    const s_copies copies(r, n);
+    for (int32_t i = 0; i < n; i += tile) array_array(l + i, copies.values, d + i, std::min(tile, n - i));
+  }
+  void scalar_array(float l, const float* r, float* d, int32_t n) const {
+    const s_copies copies(l, n);
+    for (int32_t i = 0; i < n; i += tile) array_array(copies.values, r + i, d + i, std::min(tile, n - i));
+  }
+
+private:
+  static constexpr int32_t tile = 256;
+  struct s_copies {
+    float values[tile];
+    s_copies(float v, int32_t n) { std::fill_n(values, std::min(tile, n), v); }
+  };
 };
 
 const s_bin_op bin_fun2{&bin_table<c_fun2<true>>, nullptr};
@@ -40,6 +62,10 @@ struct c_fun1 : s_one_by_one {
   double operator()(double v) const { return fun.f8(v); }
   std::complex<float> operator()(std::complex<float> v) const { return fun.c4(v); }
   std::complex<double> operator()(std::complex<double> v) const { return fun.c8(v); }
+  void array(const float* v, float* d, int32_t n) const {
+    if (fun.many) return fun.many(v, d, n);
+    for (int32_t i = 0; i < n; ++i) d[i] = fun.f4(v[i]);
+  }
 };
 
 const t_una_table una_fun1 = una_table<c_fun1<true>>;

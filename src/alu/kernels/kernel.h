@@ -105,6 +105,8 @@ template <class F, class L, class R, class D, e_shape S>
     const L s = *l;
 #pragma GCC ivdep
     for (int32_t i = 0; i < n; ++i) d[i] = f(s, r[i]);
+  } else if constexpr (requires { f.array_array(l, r, d, n); }) {
+    f.array_array(l, r, d, n);
   } else {
 #pragma GCC ivdep
     for (int32_t i = 0; i < n; ++i) d[i] = f(l[i], r[i]);

@@ -1,4 +1,6 @@
 // The inverse trigonometric functions ACOS, ASIN and ATAN, and the hyperbolic ones.
+#include <algorithm>
+#include "alu/kernels/formula.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -25,10 +27,68 @@ static std::complex<T> atan2_complex(std::complex<T> y, std::complex<T> x) {
   return {l.imag(), -l.real()};
 }
 
-static constexpr auto acos_real = [](auto v) { return std::acos(v); };
-static constexpr auto asin_real = [](auto v) { return std::asin(v); };
-static constexpr auto atan_real = [](auto v) { return std::atan(v); };
-static constexpr auto atan2_real = [](auto y, auto x) { return std::atan2(y, x); };
+// FLOAT functions over their formulas. Outside of these the library knows the rules.
+namespace formula = alu::formula;
+
+struct s_acos {
+  static bool holds(float v) { return formula::is_within(v, 0x1.000002p0f); }  // up to 1
+  static double value(double x) { return formula::arctangent(std::sqrt((1 - x) * (1 + x)), x); }
+  static float library(float v) { return std::acos(v); }
+};
+struct s_asin {
+  static bool holds(float v) { return s_acos::holds(v); }
+  static double value(double x) { return formula::arctangent(x, std::sqrt((1 - x) * (1 + x))); }
+  static float library(float v) { return std::asin(v); }
+};
+struct s_atan {
+  static bool holds(float v) { return formula::is_finite(v); }
+  static double value(double x) { return formula::arctangent(x, 1); }
+  static float library(float v) { return std::atan(v); }
+};
+
+template <class F>
+struct s_single : F {
+  float operator()(float v) const { return F::holds(v) ? float(F::value(v)) : F::library(v); }
+};
+
+#define SINGLE(name)                                                      \
+  [[gnu::target_clones("avx2", "default")]]                               \
+  static void name##_many(const float* x, float* result, int32_t n) {     \
+    formula::apply(s_single<s_##name>(), x, result, n);                   \
+  }                                                                       \
+  static float name##_f4(float v) { return s_single<s_##name>()(v); }
+SINGLE(acos)
+SINGLE(asin)
+SINGLE(atan)
+
+static bool is_point(float y, float x) {
+  const bool is_origin = ((formula::float_bits(y) | formula::float_bits(x)) & INT32_MAX) == 0;
+  return formula::is_finite(y) & formula::is_finite(x) & !is_origin;
+}
+static float atan2_f4(float y, float x) {
+  return is_point(y, x) ? float(formula::arctangent(y, x)) : std::atan2(y, x);
+}
+
+[[gnu::target_clones("avx2", "default")]]
+static void atan2_many(const float* y, const float* x, float* angle, int32_t n) {
+  constexpr int32_t tile = 256;
+  for (; n > 0; y += tile, x += tile, angle += tile, n -= tile) {
+    const int32_t count = std::min(n, tile);
+    int outside = 0;
+    for (int32_t i = 0; i < count; ++i) outside |= !is_point(y[i], x[i]);
+    if (outside) {
+      for (int32_t i = 0; i < count; ++i) angle[i] = atan2_f4(y[i], x[i]);
+    } else {
+#pragma GCC ivdep
+      for (int32_t i = 0; i < count; ++i) angle[i] = float(formula::arctangent(y[i], x[i]));
+    }
+  }
+}
+
+static constexpr auto acos_f8 = [](double v) { return std::acos(v); };
+static constexpr auto asin_f8 = [](double v) { return std::asin(v); };
+static constexpr auto atan_f8 = [](double v) { return std::atan(v); };
+static constexpr auto atan2_f8 = [](double y, double x) { return std::atan2(y, x); };
 static constexpr auto cosh_any = [](auto v) { return std::cosh(v); };
 static constexpr auto sinh_any = [](auto v) { return std::sinh(v); };
 static constexpr auto tanh_any = [](auto v) { return std::tanh(v); };
@@ -39,10 +99,10 @@ static void apply(F f, const s_arg& a) {
 }
 
 void sf_acos(const s_arg& a) {
-  a.machine->una_minor_fun({acos_real, acos_real, in_double<acos_c8>, acos_c8}, a.args[0], a.result);
+  a.machine->una_minor_fun({acos_f4, acos_f8, in_double<acos_c8>, acos_c8, acos_many}, a.args[0], a.result);
 }
 void sf_asin(const s_arg& a) {
-  a.machine->una_minor_fun({asin_real, asin_real, in_double<asin_c8>, asin_c8}, a.args[0], a.result);
+  a.machine->una_minor_fun({asin_f4, asin_f8, in_double<asin_c8>, asin_c8, asin_many}, a.args[0], a.result);
 }
 void sf_cosh(const s_arg& a) { apply(cosh_any, a); }
 void sf_sinh(const s_arg& a) { apply(sinh_any, a); }
@@ -50,9 +110,9 @@ void sf_tanh(const s_arg& a) { apply(tanh_any, a); }
 
 void sf_atan(const s_arg& a) {
   if (a.count == 1)
-    return a.machine->una_minor_fun({atan_real, atan_real, in_double<atan_c8>, atan_c8}, a.args[0], a.result);
-  a.machine->bin_minor_fun({atan2_real, atan2_real, atan2_complex<float>, atan2_complex<double>}, a.args[0], a.args[1],
-                           a.result);
+    return a.machine->una_minor_fun({atan_f4, atan_f8, in_double<atan_c8>, atan_c8, atan_many}, a.args[0], a.result);
+  static constexpr s_fun2 fun{atan2_f4, atan2_f8, atan2_complex<float>, atan2_complex<double>, 30000, atan2_many};
+  a.machine->bin_minor_fun(fun, a.args[0], a.args[1], a.result);
 }
 
 }  // namespace tq
