@@ -72,7 +72,9 @@ void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
   c_data* r = result ? target(result, 2) : v;
   if (r != v && (opcode == op_inc_post || opcode == op_dec_post)) {
     v->check_def(1);
+    const bool is_kept = v->segment != c_data::seg_temp;  // the value of an expression is only handed on
     r->assign(v);
+    if (!is_kept) return;
     r = v;
   }
   c_data* const one = &constants[2];
