@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 
 #include "core/tq_util.h"
 #include "io/tq_io.h"
@@ -43,17 +44,21 @@ static bool is_ancestor(const std::vector<s_tree_node>& tree, size_t from, const
   }
 }
 
-// A directory and all below it, level by level. Links that lead back up are not followed.
+// A directory and all below it, level by level. Links that lead back up are not followed, and each other link only
+// once: directories that link to each other would else be reached in countless ways.
 static std::vector<std::string> walk_tree(const std::string& top) {
-  struct stat status;
+  struct stat status, link;
   stat(top.c_str(), &status);
+  std::set<std::pair<dev_t, ino_t>> followed;
   std::vector<s_tree_node> tree = {{top, 0, status.st_ino, status.st_dev}};
   for (size_t i = 0; i < tree.size(); ++i) {
     std::error_code failed;
     for (const fs::directory_entry& entry : fs::directory_iterator(tree[i].name, failed)) {
       const std::string name = tree[i].name + "/" + entry.path().filename().string();
-      if (stat(name.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && !is_ancestor(tree, i, status))
-        tree.push_back({name, i, status.st_ino, status.st_dev});
+      if (stat(name.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) || is_ancestor(tree, i, status)) continue;
+      if (lstat(name.c_str(), &link) != 0) continue;
+      if (S_ISLNK(link.st_mode) && !followed.emplace(link.st_dev, link.st_ino).second) continue;
+      tree.push_back({name, i, status.st_ino, status.st_dev});
     }
   }
   std::vector<std::string> names;
