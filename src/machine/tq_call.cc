@@ -15,6 +15,13 @@ c_module* c_machine::s_state::resolved(c_module* routine) {
   return routine;
 }
 
+// A loadable module that a running command registers may take the name of a routine that the command calls later.
+c_prog* c_machine::s_state::current(c_module* routine) {
+  if (routine->alias || !routine->pcode.empty()) return routine;
+  c_prog* named = named_routine(routine->name, routine->c_call::kind);
+  return named && named->cls == c_prog::builtin ? named : routine;
+}
+
 const t_rcode* c_machine::s_state::call_user(const t_rcode* pc, const t_rcode* block, c_module* routine, uint32_t self,
                                              bool keep_temporaries) {
   routine = resolved(routine);

@@ -296,7 +296,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     OP(op_call_usr_fun) OP(op_call_usr_pro) {
       top->pc = pc;
       const t_rcode* first = call_simply(pc);
-      if (!first) first = call_user(pc, pc, static_cast<c_module*>(pc[2].routine), 0);
+      if (!first) first = call_any(pc, pc, current(static_cast<c_module*>(pc[2].routine)), 0);
       CONTINUE(first);
     }
     OP(op_call_meth_fun) OP(op_call_meth_pro) OP(op_call_fun_name) OP(op_call_pro_name)

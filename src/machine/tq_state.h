@@ -266,6 +266,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void take_value(c_data* v);
   void store(c_data* value, c_data* result);  // a temporary into the result operand of a call
   c_module* resolved(c_module* routine);
+  c_prog* current(c_module* routine);
   c_prog* named_routine(const std::string& name, int kind);
 
   // ---- arguments (tq_args.cc) ----

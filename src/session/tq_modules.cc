@@ -78,9 +78,9 @@ private:
 
 // ---- registration ----
 
-// Enters a module's routine. What the system or the user has defined keeps the name. An entry is never deleted, for
-// compiled code holds its address.
-bool c_session::add_module_routine(const s_builtin& row, int module) {
+// Enters a module's routine. What the system, the user or a module below `first_free` has defined keeps the name. An
+// entry is never deleted, for compiled code holds its address.
+bool c_session::add_module_routine(const s_builtin& row, int module, int first_free) {
   auto& table = row.kind == arch::call_fun ? functions : procedures;
   unsigned id;
   if (!table.has(row.name, &id)) {
@@ -90,7 +90,7 @@ bool c_session::add_module_routine(const s_builtin& row, int module) {
     return true;
   }
   if (c_sys_call* old = row.kind == arch::call_fun ? get_sys_fun(id) : get_sys_pro(id)) {
-    if (old->module == 0) return false;
+    if (old->module >= 0 && old->module < first_free) return false;  // -1: a loaded one
     for (c_dlm* other : modules)
       std::erase_if(row.kind == arch::call_fun ? other->functions : other->procedures,
                     [&](const std::string& name) { return upper(name) == row.name; });
@@ -106,7 +106,7 @@ bool c_session::add_module_routine(const s_builtin& row, int module) {
   return true;
 }
 
-void c_session::dlm_register(const std::string& file) {
+void c_session::dlm_register(const std::string& file, int first_free) {
   if (file.size() <= extension.size() || !file.ends_with(extension)) return;
   const std::string path = c_osdep::get_abs_path(file);
   const c_description description(path);
@@ -128,7 +128,7 @@ void c_session::dlm_register(const std::string& file) {
     keys.push_back(nullptr);
     const s_builtin row = {name.c_str(), r.kind, r.min_args + (self && r.min_args >= 0),
                            r.max_args + (self && r.max_args >= 0), keys.data(), nullptr, op_none, 0};
-    if (add_module_routine(row, int(modules.size())))
+    if (add_module_routine(row, int(modules.size()), first_free))
       (r.kind == arch::call_fun ? module->functions : module->procedures).push_back(r.name);
   }
   modules.push_back(module.release());
@@ -155,16 +155,18 @@ void c_session::dlm_init() {
 
   std::vector<std::string> directories;
   split_line(get_sysvar_string("DLM_PATH"), directories, ":");
-  directories.push_back(c_osdep::getcwd());
-  for (const std::string& directory : directories) {
-    std::vector<std::string> files = c_glob("*" + extension, 0, directory + "/").results;
-    std::sort(files.begin(), files.end());
-    for (const std::string& file : files) {
-      try {
-        dlm_register(file);
-      } catch (const c_error& error) {
-        print_error(error.print());
-      }
+  for (const std::string& directory : directories) register_directory(directory, 1);
+  register_directory(c_osdep::getcwd(), int(modules.size()));
+}
+
+void c_session::register_directory(const std::string& directory, int first_free) {
+  std::vector<std::string> files = c_glob("*" + extension, 0, directory + "/").results;
+  std::sort(files.begin(), files.end());
+  for (const std::string& file : files) {
+    try {
+      dlm_register(file, first_free);
+    } catch (const c_error& error) {
+      print_error(error.print());
     }
   }
 }

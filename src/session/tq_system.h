@@ -225,7 +225,8 @@ public:
   std::string file_find(const std::string& name, e_fatal mode, const std::string& path);
   void add_source_file(const std::string& name, const std::string& path, int count);
   void dlm_init();
-  void dlm_register(const std::string& file);
+  // Modules from number `first_free` on may lose a routine to one of the same name.
+  void dlm_register(const std::string& file, int first_free = 1);
   void dlm_load(int module);
   void dlm_load(const std::string& name);  // every module of that name
 
@@ -252,7 +253,8 @@ private:
   unsigned add_sys(c_assoc_array<unsigned, c_prog*>& table, const s_builtin* row);
   unsigned add_usr(c_assoc_array<unsigned, c_prog*>& table, const std::string& name, int kind);
   void close_files();
-  bool add_module_routine(const s_builtin& row, int module);
+  bool add_module_routine(const s_builtin& row, int module, int first_free);
+  void register_directory(const std::string& directory, int first_free);
   void recode_callers(size_t replaced_before);
   c_shared_lib* get_library(const std::string& name, const std::string& path);
   void apply_breakpoint(const c_breakpoint& b);
