@@ -83,9 +83,11 @@ void c_session::run_line(const std::string& line) {
   }
 }
 
-// Without a command, the user's shell.
+// Without a command, the user's shell. The line ends of other systems are no part of a command.
 void c_session::run_shell(const std::string& text) {
-  const std::string shell_command = text.find_first_not_of(blanks) == std::string::npos ? c_osdep::shell() : text;
+  const size_t end = text.find_last_not_of('\r') + 1;
+  const std::string shell_command =
+      text.find_first_not_of(blanks) == std::string::npos ? c_osdep::shell() : text.substr(0, end);
   out->refresh();
   err->refresh();
   if (std::system(shell_command.c_str()) == -1) throw c_error(err_operation_failed, "system");
