@@ -22,6 +22,7 @@ c_session::~c_session() {
   reset();
   try {
     out->write();
+    if (out == err) out->flush();  // with --output, where a full disk must not go unnoticed
     out->refresh();
     err->refresh();
   } catch (const c_error& error) {

@@ -227,6 +227,7 @@ TEST_F(program, output_goes_to_a_file) {
   const std::string log = read_file(folder / "log");
   const size_t one = log.find("       1\n"), two = log.find("TWO"), three = log.find("       3\n\n");
   EXPECT_TRUE(one < two && two < three && three != std::string::npos) << log;
+  EXPECT_EQ(run({"--output=/dev/full", "a.pro"}).err, "% Error: write error, lun: -2\n");
 }
 
 TEST_F(program, options_and_variables_of_its_environment) {
