@@ -295,8 +295,11 @@ void c_machine::skip(int n) {
   if (n <= 0) throw c_error(err_range);
   if (!m->top || m->top->is_command) throw c_error(err_nothing_to_skip);
   const t_rcode* pc = m->top->pc;
-  for (; n && pc->word0 != op_ret_fun && pc->word0 != op_ret_pro && pc->word0 != op_end; pc += pc->length)
-    n -= pc->word0 == op_line;
+  for (; n && pc->word0 != op_ret_fun && pc->word0 != op_ret_pro && pc->word0 != op_end; pc += pc->length) {
+    if (pc->word0 != op_line) continue;
+    m->top->line = int(pc[2].word0);
+    --n;
+  }
   m->resume(pc);
   m->top->failed = false;
 }
