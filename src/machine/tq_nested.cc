@@ -57,7 +57,7 @@ int c_machine::s_state::call_routine(c_prog* routine, s_call& call, c_data* resu
     top->error_mode = 0;
   }
   returned.reset();
-  const int ok = drive(base);
+  const bool ok = drive(base) != broken_off;
   if (ok && result) store(&returned, result);
   returned.reset();
   return ok;

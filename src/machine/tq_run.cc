@@ -90,11 +90,11 @@ int c_machine::run(c_exec* exec) {
     m->top->error_mode = 0;
     if (!base) m->plant_breakpoints();
   }
-  return m->drive(base);
+  return m->drive(base) == s_state::undisturbed;
 }
 
 // Runs the top activation and what it calls to its end. base: the first activation that belongs to a nested run.
-int c_machine::s_state::drive(int base) {
+c_machine::s_state::e_end c_machine::s_state::drive(int base) {
   struct s_count {
     int& n;
     explicit s_count(int& n) : n(n) { ++n; }
@@ -108,25 +108,25 @@ int c_machine::s_state::drive(int base) {
     c_signal::sigint = 0;
     absent_methods.clear();
   }
-  int ok = 1;
+  bool ok = true;
   for (;;) {
     std::exception_ptr exception;
     try {
       if (c_signal::sigint) interrupt();  // an error that is caught may come again at once
       while ((top->level > 1 ? loop<false>(nullptr) : loop<true>(nullptr)) == other_loop) {}
       if (!nested) stay_stopped();
-      return ok;
+      return ok ? undisturbed : repaired;
     } catch (...) {
       exception = std::current_exception();
     }
     switch (recover(exception, base, nested)) {
       case go_on: break;
-      case go_on_after_error: ok = 0; break;
-      case stop_after_error: ok = 0; [[fallthrough]];
+      case go_on_after_error: ok = false; break;
+      case stop_after_error: ok = false; [[fallthrough]];
       case stop:
         if (nested) unwind(base);
         else stay_stopped();
-        return ok;
+        return ok ? undisturbed : broken_off;
     }
   }
 }
@@ -287,7 +287,7 @@ int c_machine::cont() {
   if (!m->top || m->top->is_command) throw c_error(err_illegal_continue);
   if (std::exchange(m->top->failed, false)) m->resume(after_failure(m->top->exec, m->top->pc));
   m->start = 0;
-  return m->drive(0);
+  return m->drive(0) == s_state::undisturbed;
 }
 
 // Moves on over n line markers, but never past the end of the routine.

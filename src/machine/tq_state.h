@@ -289,7 +289,8 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
 
   // ---- runs and errors (tq_run.cc) ----
   enum e_outcome { go_on, go_on_after_error, stop, stop_after_error };
-  int drive(int base);
+  enum e_end { broken_off, undisturbed, repaired };  // repaired: the code has caught an error and gone on
+  e_end drive(int base);
   int catching_frame();  // -1: nobody catches
   e_outcome recover(std::exception_ptr exception, int base, bool nested);
   e_outcome arrive(const s_travel& t, int base, bool nested);
