@@ -314,7 +314,7 @@ void c_machine::retall() {
 // The routines that run, innermost first, and the main level. Of very many only the ends are shown. Reports name the
 // place in a batch file too; a line that has just been typed has none.
 std::string c_machine::s_state::traceback(const std::string& prefix, bool is_report) {
-  constexpr int inner = 100, outer = 20;
+  constexpr int inner = 10, outer = 5;
   size_t width = 6;
   const int n = count();
   for (int i = 0; i < n; ++i)
