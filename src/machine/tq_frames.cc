@@ -48,7 +48,8 @@ void c_machine::s_state::bind(c_data* to, c_data* from, bool keep_temporary) { b
 
 __attribute__((always_inline)) inline s_activation* c_machine::s_state::push(c_exec* exec) {
   const size_t n = count();
-  if (n >= size_t(max_frames) && exec->cls == c_prog::routine) throw c_error(err_operation_failed, "too many nested calls");
+  if (n >= size_t(max_frames) && exec->cls == c_prog::routine && int(n) >= std::min(start + more_frames, all_frames))
+    throw c_error(err_operation_failed, "too many nested calls");
   while (frames.size() < n + 2) frames.emplace_back();
   s_activation* a = &frames[n];
   a[1].exec = nullptr;  // cells that it had may get another use: see begin_again

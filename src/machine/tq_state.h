@@ -147,7 +147,8 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   struct s_destroy { int frame; std::vector<uint32_t> ids; size_t next; uint32_t current; };  // current: 0 when none
   struct s_times { uint64_t start = 0, callees = 0, line_start = 0, line_callees = 0; int line = 0; };
 
-  static constexpr int max_frames = 100000;  // and some more for what is typed when it is reached
+  // A line that is typed when the first number is reached may call routines all the same, up to the last one.
+  static constexpr int max_frames = 100000, more_frames = 1000, all_frames = 120000;
   static constexpr size_t max_stack = size_t(1) << 25;
 
   explicit s_state(c_machine* machine);
@@ -160,7 +161,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   c_data registers[32];    // operand kind 3
   const c_data* except;    // !EXCEPT
 
-  c_fixed_vector<s_activation> frames{max_frames + 1000};
+  c_fixed_vector<s_activation> frames{all_frames + 1000};
   s_activation* top = nullptr;  // null when nothing runs
   c_fixed_vector<c_data> stack{max_stack};  // cells of inner activations
   c_data* stack_top;
