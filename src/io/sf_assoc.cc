@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_assoc, "packed");
+TQ_KEYWORDS(sf_assoc, packed);
 
 void sf_assoc(const s_arg& a) {
   const c_data* record = a.args[1];

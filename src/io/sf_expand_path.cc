@@ -3,10 +3,9 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_expand_path, "all_dirs", "array", "count", "dlm");
+TQ_KEYWORDS(sf_expand_path, all_dirs, array, count, dlm);
 
 void sf_expand_path(const s_arg& a) {
-  enum { k_all_dirs, k_array, k_count, k_dlm };
   const int flags = a.key_set(k_all_dirs) | a.key_set(k_dlm) << 1 | a.key_set(k_array) << 2;
   c_data count;
   a.session->expand_path(text_arg(a.args[0], s_arg::pos(0)), flags, a.result, &count);

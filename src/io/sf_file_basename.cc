@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_basename, "fold_case");
-TQ_KEYWORDS(sf_file_dirname, "mark_directory");
+TQ_KEYWORDS(sf_file_basename, fold_case);
+TQ_KEYWORDS(sf_file_dirname, mark_directory);
 
 // Gives the result the texts of argument 1, each changed by f.
 template <class F>

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_info, "noexpand_path");
+TQ_KEYWORDS(sf_file_info, noexpand_path);
 
 void sf_file_info(const s_arg& a) {
   const std::string& name = text_arg(a.args[0], s_arg::pos(0));

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_lines, "compress", "files", "noexpand_path");
+TQ_KEYWORDS(sf_file_lines, compress, files, noexpand_path);
 
 static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
   c_file_unit unit;
@@ -15,7 +15,6 @@ static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
 }
 
 void sf_file_lines(const s_arg& a) {
-  enum { k_compress, k_files, k_noexpand_path };
   const bool as_is = a.key_set(k_noexpand_path);
   const c_data* names = a.args[0];
   const std::vector<std::string> files = find_files(names_arg(a, 0), as_is);

@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_readlink, "allow_nonexistent", "allow_nonsymlink", "noexpand_path");
-TQ_KEYWORDS(sf_file_same, "noexpand_path");
+TQ_KEYWORDS(sf_file_readlink, allow_nonexistent, allow_nonsymlink, noexpand_path);
+TQ_KEYWORDS(sf_file_same, noexpand_path);
 
 void sf_file_readlink(const s_arg&) { throw c_error(err_not_implemented, "file_readlink"); }
 void sf_file_same(const s_arg&) { throw c_error(err_not_implemented, "file_same"); }

@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_search, "count", "test_directory", "test_read", "test_regular", "test_write");
-TQ_KEYWORDS(sf_findfile, "count");
+TQ_KEYWORDS(sf_file_search, count, test_directory, test_read, test_regular, test_write);
+TQ_KEYWORDS(sf_findfile, count);
 
 static void store_found(const s_arg& a, const std::vector<std::string>& found) {
   set_texts(a.result, found);

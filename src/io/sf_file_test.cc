@@ -3,23 +3,21 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_test, "block_special", "character_special", "dangling_symlink", "directory", "executable",
-            "get_mode", "group", "named_pipe", "noexpand_path", "read", "regular", "setgid", "setuid", "socket",
-            "sticky_bit", "symlink", "user", "write", "zero_length");
+TQ_KEYWORDS(sf_file_test, block_special, character_special, dangling_symlink, directory, executable,
+            get_mode, group, named_pipe, noexpand_path, read, regular, setgid, setuid, socket,
+            sticky_bit, symlink, user, write, zero_length);
 
 namespace {
-
-constexpr int k_noexpand_path = 8, k_zero_length = 18;
 
 struct s_property {
   int key;
   int32_t s_file_info::*field;
 };
 constexpr s_property properties[] = {
-    {0, &s_file_info::block_special}, {1, &s_file_info::character_special}, {2, &s_file_info::dangling_symlink},
-    {3, &s_file_info::directory}, {4, &s_file_info::execute}, {7, &s_file_info::named_pipe}, {9, &s_file_info::read},
-    {10, &s_file_info::regular}, {11, &s_file_info::setgid}, {12, &s_file_info::setuid}, {13, &s_file_info::socket},
-    {14, &s_file_info::sticky_bit}, {15, &s_file_info::symlink}, {17, &s_file_info::write}};
+    {k_block_special, &s_file_info::block_special}, {k_character_special, &s_file_info::character_special}, {k_dangling_symlink, &s_file_info::dangling_symlink},
+    {k_directory, &s_file_info::directory}, {k_executable, &s_file_info::execute}, {k_named_pipe, &s_file_info::named_pipe}, {k_read, &s_file_info::read},
+    {k_regular, &s_file_info::regular}, {k_setgid, &s_file_info::setgid}, {k_setuid, &s_file_info::setuid}, {k_socket, &s_file_info::socket},
+    {k_sticky_bit, &s_file_info::sticky_bit}, {k_symlink, &s_file_info::symlink}, {k_write, &s_file_info::write}};
 
 }  // namespace
 

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_file_which, "include_current_dir");
+TQ_KEYWORDS(sf_file_which, include_current_dir);
 
 void sf_file_which(const s_arg& a) {
   const std::string directories =

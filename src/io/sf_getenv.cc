@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_getenv, "environment");
+TQ_KEYWORDS(sf_getenv, environment);
 
 static void list_environment(c_data* result) {
   std::vector<std::string> settings;

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_path_sep, "parent_directory", "search_path");
+TQ_KEYWORDS(sf_path_sep, parent_directory, search_path);
 
 void sf_path_sep(const s_arg& a) {
   static constexpr const char* answers[] = {"/", "..", ":"};

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_cd, "current");
+TQ_KEYWORDS(sp_cd, current);
 
 // A directory that has been removed can be left: it is only asked for where the caller wants to know.
 void sp_cd(const s_arg& a) {

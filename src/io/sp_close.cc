@@ -5,7 +5,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_close, "all", "exit_status", "file", "force");
+TQ_KEYWORDS(sp_close, all, exit_status, file, force);
 
 void sp_close(const s_arg& a) {
   std::vector<c_file_unit*> units;

@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_file_chmod, "a_execute", "a_read", "a_write", "g_execute", "g_read", "g_write", "noexpand_path",
-            "o_execute", "o_read", "o_write", "setgid", "setuid", "sticky_bit", "u_execute", "u_read", "u_write");
+TQ_KEYWORDS(sp_file_chmod, a_execute, a_read, a_write, g_execute, g_read, g_write, noexpand_path,
+            o_execute, o_read, o_write, setgid, setuid, sticky_bit, u_execute, u_read, u_write);
 
 void sp_file_chmod(const s_arg& a) {
   constexpr int k_noexpand_path = 6;

@@ -3,9 +3,9 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_file_copy, "allow_same", "noexpand_path", "overwrite", "recursive", "require_directory", "verbose");
-TQ_KEYWORDS(sp_file_link, "allow_same", "hardlink", "noexpand_path", "verbose");
-TQ_KEYWORDS(sp_file_move, "allow_same", "noexpand_path", "overwrite", "require_directory", "verbose");
+TQ_KEYWORDS(sp_file_copy, allow_same, noexpand_path, overwrite, recursive, require_directory, verbose);
+TQ_KEYWORDS(sp_file_link, allow_same, hardlink, noexpand_path, verbose);
+TQ_KEYWORDS(sp_file_move, allow_same, noexpand_path, overwrite, require_directory, verbose);
 
 static void refuse(const s_arg& a) {
   names_arg(a, 0);

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_file_delete, "allow_nonexistent", "noexpand_path", "quiet", "recursive", "verbose");
+TQ_KEYWORDS(sp_file_delete, allow_nonexistent, noexpand_path, quiet, recursive, verbose);
 
 void sp_file_delete(const s_arg& a) {
   std::vector<std::string> names;

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_file_mkdir, "noexpand_path");
+TQ_KEYWORDS(sp_file_mkdir, noexpand_path);
 
 void sp_file_mkdir(const s_arg& a) {
   std::vector<std::string> names;

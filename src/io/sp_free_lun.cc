@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_free_lun, "force");
+TQ_KEYWORDS(sp_free_lun, force);
 
 void sp_free_lun(const s_arg& a) {
   for (int i = 0; i < a.count; ++i) {

@@ -50,14 +50,14 @@ void open_for_writing(const s_arg& a, int plain, int compressed) {
 
 }  // namespace
 
-TQ_KEYWORDS(sp_openr, "block", "compress", "delete", "error", "get_lun", "more", "swap_endian", "swap_if_big_endian",
-            "swap_if_little_endian");
+TQ_KEYWORDS(sp_openr, block, compress, delete, error, get_lun, more, swap_endian, swap_if_big_endian,
+            swap_if_little_endian);
 
 #define WRITING_KEYWORDS                                                                                             \
-  "append", "binary", "block", "compress", "default", "delete", "error", "extendsize", "fixed", "fortran", "get_lun", \
-      "initialsize", "keyed", "list", "maccreator", "mactype", "more", "noautomode", "none", "nostdio", "print",      \
-      "segmented", "shared", "stream", "submit", "supersede", "swap_endian", "swap_if_big_endian",                    \
-      "swap_if_little_endian", "truncate_on_close", "udf_block", "variable", "width"
+  append, binary, block, compress, default, delete, error, extendsize, fixed, fortran, get_lun, \
+      initialsize, keyed, list, maccreator, mactype, more, noautomode, none, nostdio, print,      \
+      segmented, shared, stream, submit, supersede, swap_endian, swap_if_big_endian,                    \
+      swap_if_little_endian, truncate_on_close, udf_block, variable, width
 TQ_KEYWORDS(sp_openu, WRITING_KEYWORDS);
 TQ_KEYWORDS(sp_openw, WRITING_KEYWORDS);
 

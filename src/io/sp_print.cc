@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_print, "format", "transfer_count");
+TQ_KEYWORDS(sp_print, format, transfer_count);
 
 void sp_print(const s_arg& a) {
   count_transfer(a.key(1), [&](c_file_unit*& unit) {

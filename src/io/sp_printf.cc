@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_printf, "format", "transfer_count");
+TQ_KEYWORDS(sp_printf, format, transfer_count);
 
 void sp_printf(const s_arg& a) {
   count_transfer(a.key(1), [&](c_file_unit*& unit) {

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_read, "format", "prompt", "transfer_count");
+TQ_KEYWORDS(sp_read, format, prompt, transfer_count);
 
 void sp_read(const s_arg& a) {
   count_transfer(a.key(2), [&](c_file_unit*& unit) {

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_readf, "format", "prompt", "transfer_count");
+TQ_KEYWORDS(sp_readf, format, prompt, transfer_count);
 
 void sp_readf(const s_arg& a) {
   count_transfer(a.key(2), [&](c_file_unit*& unit) {

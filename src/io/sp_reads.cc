@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_reads, "format");
+TQ_KEYWORDS(sp_reads, format);
 
 void sp_reads(const s_arg& a) {
   const c_data* source = a.args[0];

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_readu, "transfer_count");
+TQ_KEYWORDS(sp_readu, transfer_count);
 
 void sp_readu(const s_arg& a) {
   count_transfer(a.key(0), [&](c_file_unit*& unit) {

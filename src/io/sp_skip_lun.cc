@@ -45,8 +45,8 @@ void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
 
 }  // namespace
 
-TQ_KEYWORDS(sp_skip_lun, "eof", "lines", "transfer_count");
-TQ_KEYWORDS(sp_copy_lun, "eof", "lines", "transfer_count");
+TQ_KEYWORDS(sp_skip_lun, eof, lines, transfer_count);
+TQ_KEYWORDS(sp_copy_lun, eof, lines, transfer_count);
 
 void sp_skip_lun(const s_arg& a) {
   count_transfer(a.key(2), [&](c_file_unit*& unit) {

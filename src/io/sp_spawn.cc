@@ -10,11 +10,9 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_spawn, "count", "exit_status", "noshell", "sh", "stderr");
+TQ_KEYWORDS(sp_spawn, count, exit_status, noshell, sh, stderr);
 
 namespace {
-
-enum e_key { k_count, k_exit_status, k_noshell, k_sh, k_stderr };
 
 // Collects what the child writes. Nobody else may have or open the file.
 class c_temp_file {

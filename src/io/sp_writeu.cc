@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_writeu, "transfer_count");
+TQ_KEYWORDS(sp_writeu, transfer_count);
 
 void sp_writeu(const s_arg& a) {
   count_transfer(a.key(0), [&](c_file_unit*& unit) {

@@ -1,15 +1,14 @@
-// The session, which owns all parts of the system, and what a built-in routine gets when it is called.
+// The session, which owns all parts of the system.
 #pragma once
 #include <csignal>
 #include <atomic>
 #include <functional>
-#include <initializer_list>
 #include <map>
 #include <memory>
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
-#include "machine/tq_machine.h"
+#include "machine/tq_builtin.h"
 
 namespace tq {
 
@@ -22,64 +21,6 @@ class c_getopt;
 class c_input_command;
 class c_widget;
 
-// Arguments of a built-in routine. The cells are followed to the values that they stand for. Nothing of it may be
-// kept beyond the call. `result` is a fresh temporary, never an argument's cell; the machine stores it afterwards.
-// Outputs in arguments are stored last, with put(), once nothing can fail any more.
-struct s_arg {
-  int count = 0;           // positional arguments
-  c_data** args = nullptr;
-  c_data** keys = nullptr;  // by place in the routine's keyword list; null where not given; null without keywords
-  c_data* result = nullptr;
-  c_session* session = nullptr;
-  c_machine* machine = nullptr;
-  const std::vector<std::string>* key_names = nullptr;  // the routine's own list, or the names given to any-keyword ones
-  const arch::t_rcode* call = nullptr;
-  int n_keys = 0;
-
-  c_data* arg(int i) const { return i < count ? args[i] : nullptr; }
-  c_data* key(int i) const { return keys ? keys[i] : nullptr; }
-  bool key_set(int i) const { return c_data::key_set(key(i)); }
-  // The cell that the caller has written as argument i, before references are followed; null when C++ code calls.
-  const c_data* operand(int i) const { return call ? machine->operand(call[5 + i]) : nullptr; }
-  // Given with a defined value.
-  bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
-  bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
-  // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped, and so are
-  // constants, which belong to the code.
-  static void put(c_data* out, c_data&& value) {
-    if (!out || out->segment == c_data::seg_const) return;
-    value.segment = c_data::seg_temp;
-    out->assign(&value);
-  }
-  // The same for several: the marks of all are tested before the first is stored.
-  struct s_output { c_data* out; c_data* value; };
-  static void put(std::initializer_list<s_output> outputs) {
-    for (const s_output& o : outputs)
-      if (o.out) o.out->check_misc(o.value->type, o.value->shape());
-    for (const s_output& o : outputs) put(o.out, std::move(*o.value));
-  }
-  // How errors name argument i and keyword i.
-  static int pos(int i) { return i + 1; }
-  static int key_pos(int i) { return -(i + 1); }
-};
-
-// Defines the keyword list of a built-in: TQ_KEYWORDS(sf_round, "l64"). Lower case, alphabetical.
-#define TQ_KEYWORDS(routine, ...) extern const char* const routine##_keys[] = {__VA_ARGS__, nullptr}
-
-// What is special about a built-in routine's arguments: keywords of any name are taken, and views of files (ASSOC)
-// arrive as they are where others refuse them.
-enum e_builtin_flag { any_keyword = 1, file_views = 2 };
-
-// A row of the registry.
-struct s_builtin {
-  const char* name;
-  int kind;
-  int min_args, max_args;
-  const char* const* keys;  // null-terminated, or null
-  t_builtin entry;          // null: not there yet
-  int inline_op;
-  int flags;
-};
 extern const s_builtin sc_data[];
 extern const int sc_data_count;
 

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_array_equal, "eq", "ge", "gt", "le", "lt", "ne");
+TQ_KEYWORDS(sf_array_equal, eq, ge, gt, le, lt, ne);
 
 void sf_array_equal(const s_arg& a) {
   using t_relation = void (c_machine::*)(c_data*, c_data*, c_data*);

@@ -6,7 +6,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_rebin, "sample");
+TQ_KEYWORDS(sf_rebin, sample);
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_reform, "overwrite");
+TQ_KEYWORDS(sf_reform, overwrite);
 
 void sf_reform(const s_arg& a) {
   const c_data* const array = a.args[0];

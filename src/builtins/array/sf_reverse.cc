@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_reverse, "overwrite");
+TQ_KEYWORDS(sf_reverse, overwrite);
 
 // Exchanges the runs of `inner` elements at both ends of each line, and so on towards its middle.
 template <class F>

@@ -9,7 +9,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_sort, "inplace", "l64");
+TQ_KEYWORDS(sf_sort, inplace, l64);
 
 namespace {
 

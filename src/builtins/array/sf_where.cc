@@ -6,7 +6,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_where, "complement", "ncomplement");
+TQ_KEYWORDS(sf_where, complement, ncomplement);
 
 namespace {
 

@@ -19,7 +19,7 @@ static void make_indices(const s_arg& a, c_data::e_type t) {
 }
 
 #define ARR(name, type) \
-  TQ_KEYWORDS(sf_##name, "nozero"); \
+  TQ_KEYWORDS(sf_##name, nozero); \
   void sf_##name(const s_arg& a) { make_cleared(a, c_data::type); }
 
 ARR(ubytarr, BYTE)

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_check_math, "mask", "noclear", "print");
+TQ_KEYWORDS(sf_check_math, mask, noclear, print);
 
 void sf_check_math(const s_arg& a) {
   int mask = -1;

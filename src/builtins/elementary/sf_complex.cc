@@ -42,7 +42,7 @@ static void join_parts(const s_arg& a, c_data::e_type t) {
   });
 }
 
-TQ_KEYWORDS(sf_complex, "double");
+TQ_KEYWORDS(sf_complex, double);
 
 void sf_complex(const s_arg& a) {
   if (a.key_set(0)) return sf_dcomplex(a);

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_finite, "infinity", "nan", "sign");
+TQ_KEYWORDS(sf_finite, infinity, nan, sign);
 
 static constexpr auto is_finite = [](auto v) { return std::isfinite(v); };
 static constexpr auto is_inf = [](auto v) { return std::isinf(v); };

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_fix, "print", "type");
+TQ_KEYWORDS(sf_fix, print, type);
 
 // The type wanted; INT where the code names none.
 static c_data::e_type wanted_type(const s_arg& a) {

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_identity, "double");
+TQ_KEYWORDS(sf_identity, double);
 
 template <class T>
 static void fill_diagonal(c_data* matrix, int64_t n) {

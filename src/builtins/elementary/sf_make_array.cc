@@ -4,8 +4,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_make_array, "byte", "complex", "dcomplex", "dimension", "double", "float", "index", "integer", "l64",
-            "long", "nozero", "obj", "ptr", "size", "string", "type", "uint", "ul64", "ulong", "value");
+TQ_KEYWORDS(sf_make_array, byte, complex, dcomplex, dimension, double, float, index, integer, l64,
+            long, nozero, obj, ptr, size, string, type, uint, ul64, ulong, value);
 enum e_key {
   key_byte, key_complex, key_dcomplex, key_dimension, key_double, key_float, key_index, key_integer, key_l64, key_long,
   key_nozero, key_obj, key_ptr, key_size, key_string, key_type, key_uint, key_ul64, key_ulong, key_value

@@ -89,12 +89,12 @@ static void fill(const s_arg& a, F&& draw) {
   else fill<float>(a, c_data::FLOAT, draw);
 }
 
-TQ_KEYWORDS(sf_randomu, "double");
+TQ_KEYWORDS(sf_randomu, double);
 void sf_randomu(const s_arg& a) {
   fill(a, [](c_random& r, auto t) { return decltype(t)(uniform<decltype(t)>(r)); });
 }
 
-TQ_KEYWORDS(sf_randomn, "double");
+TQ_KEYWORDS(sf_randomn, double);
 void sf_randomn(const s_arg& a) {
   fill(a, [](c_random& r, auto t) { return normal(r, t); });
 }

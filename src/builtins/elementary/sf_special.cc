@@ -30,7 +30,7 @@ void sf_igamma(const s_arg& a) {
   a.machine->bin_minor_fun(real_fun2<special::igamma>, a.args[0], a.args[1], a.result);
 }
 
-TQ_KEYWORDS(sf_beta, "double");  // without effect: the arguments decide
+TQ_KEYWORDS(sf_beta, double);  // without effect: the arguments decide
 void sf_beta(const s_arg& a) {
   static constexpr s_fun2 fun{[](float x, float y) { return float(special::beta(double(x), double(y))); },
                               special::beta,
@@ -39,7 +39,7 @@ void sf_beta(const s_arg& a) {
   a.machine->bin_minor_fun(fun, a.args[0], a.args[1], a.result);
 }
 
-TQ_KEYWORDS(sf_ibeta, "double");
+TQ_KEYWORDS(sf_ibeta, double);
 void sf_ibeta(const s_arg& a) { apply_fun3(a, special::ibeta); }
 
 // ---- Bessel functions ----
@@ -53,10 +53,10 @@ static void bessel(const s_arg& a) {
   a.machine->bin_minor_fun(real_fun2<from_zero_on<f>>, a.args[0], a.args[1], a.result);
 }
 
-TQ_KEYWORDS(sf_beseli, "double", "iter");
-TQ_KEYWORDS(sf_beselj, "double", "iter");
-TQ_KEYWORDS(sf_beselk, "double", "iter");
-TQ_KEYWORDS(sf_besely, "double", "iter");
+TQ_KEYWORDS(sf_beseli, double, iter);
+TQ_KEYWORDS(sf_beselj, double, iter);
+TQ_KEYWORDS(sf_beselk, double, iter);
+TQ_KEYWORDS(sf_besely, double, iter);
 void sf_beseli(const s_arg& a) { bessel<special::bessel_i>(a); }
 void sf_beselj(const s_arg& a) { bessel<special::bessel_j>(a); }
 void sf_beselk(const s_arg& a) { bessel<special::bessel_k>(a); }

@@ -5,7 +5,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strcmp, "fold_case");
+TQ_KEYWORDS(sf_strcmp, fold_case);
 
 static bool equal(std::string_view x, std::string_view y, bool fold_case) {
   if (!fold_case || x.size() != y.size()) return x == y;

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strcompress, "remove_all");
+TQ_KEYWORDS(sf_strcompress, remove_all);
 
 static bool is_space(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 

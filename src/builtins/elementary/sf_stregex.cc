@@ -4,11 +4,9 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_stregex, "boolean", "extract", "fold_case", "length", "subexpr");
+TQ_KEYWORDS(sf_stregex, boolean, extract, fold_case, length, subexpr);
 
 namespace {
-
-enum e_key { k_boolean, k_extract, k_fold_case, k_length, k_subexpr };
 
 // Whether groups lie in one another so deep that the compiler of expressions, which calls itself for each, would run
 // out of stack.

@@ -5,7 +5,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_string, "format", "print");
+TQ_KEYWORDS(sf_string, format, print);
 
 // A last argument such as '(I5)' serves as the format.
 static const std::string* trailing_format(const s_arg& a) {

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strjoin, "single");
+TQ_KEYWORDS(sf_strjoin, single);
 
 static std::string join(const std::string* first, int n, const std::string& delimiter) {
   size_t size = delimiter.size() * size_t(n - 1);

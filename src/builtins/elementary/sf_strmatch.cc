@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strmatch, "fold_case");
+TQ_KEYWORDS(sf_strmatch, fold_case);
 
 void sf_strmatch(const s_arg& a) {
   check_texts(a, 0);

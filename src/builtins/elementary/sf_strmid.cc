@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strmid, "reverse_offset");
+TQ_KEYWORDS(sf_strmid, reverse_offset);
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strpos, "reverse_offset", "reverse_search");
+TQ_KEYWORDS(sf_strpos, reverse_offset, reverse_search);
 
 // Both directions take a time linear in the length of the text whatever is searched, unlike std::string::find.
 static int32_t find_first(const std::string& text, const std::string& word, size_t start) {

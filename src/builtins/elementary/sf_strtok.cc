@@ -4,11 +4,9 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_strtok, "count", "extract", "length", "preserve_null", "regexp");
+TQ_KEYWORDS(sf_strtok, count, extract, length, preserve_null, regexp);
 
 namespace {
-
-enum e_key { k_count, k_extract, k_length, k_preserve_null, k_regexp };
 
 class c_splitter {
 public:

@@ -7,12 +7,10 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_histogram, "binsize", "input", "l64", "locations", "max", "min", "nan", "nbins", "omax", "omin",
-            "reverse_indices");
+TQ_KEYWORDS(sf_histogram, binsize, input, l64, locations, max, min, nan, nbins, omax, omin,
+            reverse_indices);
 
 namespace {
-
-enum e_key { k_binsize, k_input, k_l64, k_locations, k_max, k_min, k_nan, k_nbins, k_omax, k_omin, k_reverse };
 
 // Equal intervals from `min` on. Those of integers are computed exactly, whatever the range.
 template <class T>
@@ -170,7 +168,7 @@ void histogram(const s_arg& a) {
   c_data lists, locations;
   a.result->create_vector(sizeof(W) == 8 ? c_data::LONG64 : c_data::LONG, bins.n, c_data::zero);
   const int32_t counted = count_all(bins, v, array->nelem(), a.result->elems<W>());
-  if (a.key(k_reverse)) list_by_bin(bins, v, array->nelem(), a.result->elems<W>(), counted, &lists);
+  if (a.key(k_reverse_indices)) list_by_bin(bins, v, array->nelem(), a.result->elems<W>(), counted, &lists);
 
   if (c_data* before = a.key(k_input)) {
     before->check_array(s_arg::key_pos(k_input));
@@ -185,7 +183,7 @@ void histogram(const s_arg& a) {
     a.machine->bin_minor_mul(&locations, &size, &locations);
     a.machine->bin_minor_add(&locations, &min, &locations);
   }
-  a.put({{a.key(k_reverse), &lists}, {a.key(k_locations), &locations}, {a.key(k_omax), &max}, {a.key(k_omin), &min}});
+  a.put({{a.key(k_reverse_indices), &lists}, {a.key(k_locations), &locations}, {a.key(k_omax), &max}, {a.key(k_omin), &min}});
 }
 
 }  // namespace

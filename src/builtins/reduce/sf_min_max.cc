@@ -4,8 +4,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_min, "dimension", "max", "nan", "subscript_max");
-TQ_KEYWORDS(sf_max, "dimension", "min", "nan", "subscript_min");
+TQ_KEYWORDS(sf_min, dimension, max, nan, subscript_max);
+TQ_KEYWORDS(sf_max, dimension, min, nan, subscript_min);
 
 // 0 for all elements.
 static unsigned dimension_key(const s_arg& a) {

@@ -4,11 +4,11 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_moment, "double", "maxmoment", "mdev", "nan", "sdev");
-TQ_KEYWORDS(sf_mean, "double", "nan");
-TQ_KEYWORDS(sf_stddev, "double", "nan");
-TQ_KEYWORDS(sf_skewness, "double", "nan");
-TQ_KEYWORDS(sf_kurtosis, "double", "nan");
+TQ_KEYWORDS(sf_moment, double, maxmoment, mdev, nan, sdev);
+TQ_KEYWORDS(sf_mean, double, nan);
+TQ_KEYWORDS(sf_stddev, double, nan);
+TQ_KEYWORDS(sf_skewness, double, nan);
+TQ_KEYWORDS(sf_kurtosis, double, nan);
 
 void sf_total(const s_arg& a);
 
@@ -78,6 +78,7 @@ private:
     a.count = 1;
     a.args = &v;
     a.keys = m_keys;
+    a.n_keys = 4;
     a.result = result;
     sf_total(a);
   }

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_product, "count", "cumulative", "nan");
+TQ_KEYWORDS(sf_product, count, cumulative, nan);
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_total, "count", "cumulative", "double", "nan");
+TQ_KEYWORDS(sf_total, count, cumulative, double, nan);
 
 namespace {
 

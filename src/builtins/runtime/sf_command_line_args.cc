@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_command_line_args, "count");
+TQ_KEYWORDS(sf_command_line_args, count);
 
 void sf_command_line_args(const s_arg& a) {
   const std::vector<std::string>& words = a.session->get_args();

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_create_struct, "name");
+TQ_KEYWORDS(sf_create_struct, name);
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_machar, "double");
+TQ_KEYWORDS(sf_machar, double);
 
 template <class T>
 static c_fields parameters(int exponent_bits) {

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_memory, "current", "highwater", "l64", "num_alloc", "num_free", "structure");
+TQ_KEYWORDS(sf_memory, current, highwater, l64, num_alloc, num_free, structure);
 
 void sf_memory(const s_arg& a) {
   enum { key_current, key_highwater, key_l64, key_num_alloc, key_num_free, key_structure };

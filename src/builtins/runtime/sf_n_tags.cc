@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_n_tags, "data_length", "length");
+TQ_KEYWORDS(sf_n_tags, data_length, length);
 
 void sf_n_tags(const s_arg& a) {
   const c_data* v = a.args[0];

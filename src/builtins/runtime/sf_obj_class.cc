@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_obj_class, "count", "superclass");
+TQ_KEYWORDS(sf_obj_class, count, superclass);
 
 namespace {
 

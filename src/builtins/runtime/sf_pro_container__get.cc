@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_pro_container__get, "all", "count", "isa", "position");
+TQ_KEYWORDS(sf_pro_container__get, all, count, isa, position);
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_pro_container__iscontained, "position");
+TQ_KEYWORDS(sf_pro_container__iscontained, position);
 
 void sf_pro_container__iscontained(const s_arg& a) {
   const t_objects& list = contents(a);

@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_pro_validname, "convert_all", "convert_spaces");
+TQ_KEYWORDS(sf_pro_validname, convert_all, convert_spaces);
 
 namespace {
 

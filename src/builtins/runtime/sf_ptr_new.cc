@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_ptr_new, "allocate_heap", "no_copy");
+TQ_KEYWORDS(sf_ptr_new, allocate_heap, no_copy);
 
 namespace {
 

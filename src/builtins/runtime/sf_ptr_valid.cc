@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_ptr_valid, "cast", "count");
+TQ_KEYWORDS(sf_ptr_valid, cast, count);
 
 void sf_ptr_valid(const s_arg& a) { test_heap_ids(a, c_data::POINTER, c_data::seg_ptr); }
 

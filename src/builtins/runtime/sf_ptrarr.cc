@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_ptrarr, "allocate_heap", "nozero");
+TQ_KEYWORDS(sf_ptrarr, allocate_heap, nozero);
 
 void sf_ptrarr(const s_arg& a) {
   check_args(a);

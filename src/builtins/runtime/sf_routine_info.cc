@@ -6,15 +6,11 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_routine_info, "disabled", "enabled", "functions", "parameters", "source", "system", "unresolved",
-            "variables");
-TQ_KEYWORDS(sf_routine_names, "s_functions", "s_procedures");
+TQ_KEYWORDS(sf_routine_info, disabled, enabled, functions, parameters, source, system, unresolved,
+            variables);
+TQ_KEYWORDS(sf_routine_names, s_functions, s_procedures);
 
 using t_routines = c_assoc_array<unsigned, c_prog*>;
-
-namespace {
-enum e_key { k_disabled, k_enabled, k_functions, k_parameters, k_source, k_system, k_unresolved, k_variables };
-}
 
 template <class F>
 static void list_routines(c_data* result, const t_routines& table, F&& is_wanted) {
@@ -119,7 +115,6 @@ void sf_routine_info(const s_arg& a) {
 }
 
 void sf_routine_names(const s_arg& a) {
-  enum { k_s_functions, k_s_procedures };
   const int kind = chosen_key(a, {k_s_functions, k_s_procedures});
   if (kind < 0) throw c_error(err_keyword_combination, "");
   list_builtins(a.result, kind == k_s_functions ? a.session->functions : a.session->procedures);

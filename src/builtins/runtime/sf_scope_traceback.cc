@@ -4,7 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_scope_traceback, "structure", "system");
+TQ_KEYWORDS(sf_scope_traceback, structure, system);
 
 namespace {
 

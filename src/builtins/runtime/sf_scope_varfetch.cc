@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_scope_varfetch, "common", "enter", "level");
+TQ_KEYWORDS(sf_scope_varfetch, common, enter, level);
 
 namespace {
 

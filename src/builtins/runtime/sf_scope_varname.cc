@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_scope_varname, "common", "count", "level");
+TQ_KEYWORDS(sf_scope_varname, common, count, level);
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_size, "dimensions", "file_lun", "file_offset", "l64", "n_dimensions", "n_elements", "sname", "structure",
-            "tname", "type");
+TQ_KEYWORDS(sf_size, dimensions, file_lun, file_offset, l64, n_dimensions, n_elements, sname, structure,
+            tname, type);
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_systime, "julian", "seconds", "utc");
+TQ_KEYWORDS(sf_systime, julian, seconds, utc);
 
 void sf_systime(const s_arg& a) {
   constexpr double seconds_per_day = 86400, julian_1970 = 2440587.5;

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sf_tag_names, "structure_name");
+TQ_KEYWORDS(sf_tag_names, structure_name);
 
 void sf_tag_names(const s_arg& a) {
   const c_data* v = a.args[0];

@@ -4,11 +4,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_breakpoint, "after", "clear", "disable", "enable", "on_recompile", "once", "set");
-
-namespace {
-enum e_key { k_after, k_clear, k_disable, k_enable, k_on_recompile, k_once, k_set };
-}
+TQ_KEYWORDS(sp_breakpoint, after, clear, disable, enable, on_recompile, once, set);
 
 static int at_least(const c_data* v, int position, int least) {
   v->check_scalar(position);

@@ -3,8 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_byteorder, "dtoxdr", "ftoxdr", "htonl", "htons", "l64swap", "lswap", "ntohl", "ntohs", "sswap",
-            "swap_if_big_endian", "swap_if_little_endian", "xdrtod", "xdrtof");
+TQ_KEYWORDS(sp_byteorder, dtoxdr, ftoxdr, htonl, htons, l64swap, lswap, ntohl, ntohs, sswap,
+            swap_if_big_endian, swap_if_little_endian, xdrtod, xdrtof);
 
 namespace {
 

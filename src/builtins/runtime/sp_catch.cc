@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_catch, "cancel");
+TQ_KEYWORDS(sp_catch, cancel);
 
 void sp_catch(const s_arg& a) {
   if (a.key(0)) {

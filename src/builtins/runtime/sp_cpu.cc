@@ -3,22 +3,15 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_cpu, "cache_size", "cuda_enable", "reset", "restore", "tpool_max_elts", "tpool_min_elts",
-            "tpool_nthreads", "vector_enable");
-
-namespace {
-enum e_key {
-  k_cache_size, k_cuda_enable, k_reset, k_restore, k_tpool_max_elts, k_tpool_min_elts, k_tpool_nthreads,
-  k_vector_enable
-};
-}
+TQ_KEYWORDS(sp_cpu, cache_size, cuda_enable, reset, restore, tpool_max_elts, tpool_min_elts,
+            tpool_nthreads, vector_enable);
 
 static void set_field(const s_arg& a, const char* name, int value) {
   *static_cast<int32_t*>(a.session->get_sysvar_field("CPU", name)) = value;
 }
 
 static void change(const s_arg& a) {
-  const struct { e_key key; const char* field; int least, most; } numbers[] = {
+  const struct { int key; const char* field; int least, most; } numbers[] = {
       {k_cache_size, "CACHE_SIZE", 8, 4096},
       {k_tpool_nthreads, "TPOOL_NTHREADS", 1, 64},
       {k_tpool_max_elts, "TPOOL_MAX_ELTS", 0, INT32_MAX},

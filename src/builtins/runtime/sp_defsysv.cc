@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_defsysv, "exists");
+TQ_KEYWORDS(sp_defsysv, exists);
 
 void sp_defsysv(const s_arg& a) {
   const std::string& text = text_arg(a.args[0], s_arg::pos(0));

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_heap_free, "obj", "ptr", "verbose");
+TQ_KEYWORDS(sp_heap_free, obj, ptr, verbose);
 
 void sp_heap_free(const s_arg& a) {
   a.args[0]->check_def(0);

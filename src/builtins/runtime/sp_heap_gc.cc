@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_heap_gc, "obj", "ptr", "verbose");
+TQ_KEYWORDS(sp_heap_gc, obj, ptr, verbose);
 
 void sp_heap_gc(const s_arg& a) { a.machine->heap_gc(nullptr, wanted_heap_type(a), a.key_set(2)); }
 

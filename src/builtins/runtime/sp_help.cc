@@ -5,17 +5,11 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_help, "breakpoint", "brief", "calls", "device", "dlm", "files", "full", "functions", "heap_variables",
-            "last_message", "level", "lib", "memory", "names", "objects", "output", "procedures", "routines",
-            "source_files", "structures", "system_variables", "traceback");
+TQ_KEYWORDS(sp_help, breakpoint, brief, calls, device, dlm, files, full, functions, heap_variables,
+            last_message, level, lib, memory, names, objects, output, procedures, routines,
+            source_files, structures, system_variables, traceback);
 
 namespace {
-
-enum e_key {
-  k_breakpoint, k_brief, k_calls, k_device, k_dlm, k_files, k_full, k_functions, k_heap_variables, k_last_message,
-  k_level, k_lib, k_memory, k_names, k_objects, k_output, k_procedures, k_routines, k_source_files, k_structures,
-  k_system_variables, k_traceback
-};
 
 void describe_values(const s_help& h) {
   help_values(h.call.machine, h.out, h.call.count, h.call.args, h.call.call, h.structure_mode);
@@ -42,7 +36,7 @@ void devices(const s_help&) { throw c_error(err_not_implemented, "/DEVICE"); }
 
 // The last listing in this order whose keyword is given is shown.
 struct s_listing {
-  e_key key;
+  int key;
   enum { when_set, when_present } test;
   bool is_exclusive;  // excludes the others that are
   void (*write)(const s_help&);

@@ -11,15 +11,10 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_make_dll, "cc", "compile_directory", "compiler_name", "dll_path", "extra_cflags", "extra_lflags",
-            "input_directory", "ld", "nocleanup", "output_directory", "reuse_existing", "show_all_output", "verbose");
+TQ_KEYWORDS(sp_make_dll, cc, compile_directory, compiler_name, dll_path, extra_cflags, extra_lflags,
+            input_directory, ld, nocleanup, output_directory, reuse_existing, show_all_output, verbose);
 
 namespace {
-
-enum e_key {
-  k_cc, k_compile_directory, k_compiler_name, k_dll_path, k_extra_cflags, k_extra_lflags, k_input_directory, k_ld,
-  k_nocleanup, k_output_directory
-};
 
 // A folder that nobody else can write to or foresee, for the script, its log and the object files.
 class c_work_folder {

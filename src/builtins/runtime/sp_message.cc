@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_message, "continue", "informational", "noname", "noprint");
+TQ_KEYWORDS(sp_message, continue, informational, noname, noprint);
 
 void sp_message(const s_arg& a) {
   const std::string text = a.count ? text_arg(a.args[0], s_arg::pos(0)) : std::string();

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_pro_container__add, "position");
+TQ_KEYWORDS(sp_pro_container__add, position);
 
 void sp_pro_container__add(const s_arg& a) {
   t_objects& list = contents(a);

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_pro_container__remove, "all", "position");
+TQ_KEYWORDS(sp_pro_container__remove, all, position);
 
 void sp_pro_container__remove(const s_arg& a) {
   t_objects& list = contents(a);

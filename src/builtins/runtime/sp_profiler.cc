@@ -4,14 +4,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_profiler, "annotate", "clear", "data", "line", "name", "output", "pathname", "report", "reset", "system",
-            "time", "top");
-
-namespace {
-enum e_key {
-  k_annotate, k_clear, k_data, k_line, k_name, k_output, k_pathname, k_report, k_reset, k_system, k_time, k_top
-};
-}
+TQ_KEYWORDS(sp_profiler, annotate, clear, data, line, name, output, pathname, report, reset, system,
+            time, top);
 
 static int row_limit(const s_arg& a) {
   const c_data* top = a.key(k_top);

@@ -3,11 +3,10 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_resolve_routine, "compile_full_file", "is_function", "no_recompile");
-TQ_KEYWORDS(sp_resolve_all, "continue_on_error", "quiet");
+TQ_KEYWORDS(sp_resolve_routine, compile_full_file, is_function, no_recompile);
+TQ_KEYWORDS(sp_resolve_all, continue_on_error, quiet);
 
 void sp_resolve_routine(const s_arg& a) {
-  enum { k_compile_full_file, k_is_function, k_no_recompile };
   a.args[0]->check_sg(s_arg::pos(0));
   const int kind = a.key_set(k_is_function) ? arch::call_fun : arch::call_pro;
   for (const std::string& name : texts_of(a.args[0]))
@@ -15,7 +14,6 @@ void sp_resolve_routine(const s_arg& a) {
 }
 
 void sp_resolve_all(const s_arg& a) {
-  enum { k_continue_on_error, k_quiet };
   const bool goes_on = a.key_set(k_continue_on_error) || a.key_set(k_quiet);
   a.session->resolve_all(goes_on ? c_session::not_fatal : c_session::fatal);
 }

@@ -3,7 +3,7 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_struct_assign, "nozero", "verbose");
+TQ_KEYWORDS(sp_struct_assign, nozero, verbose);
 
 namespace {
 
