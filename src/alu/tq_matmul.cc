@@ -1,8 +1,8 @@
 // The matrix product of # and ##. An array's first extent is its number of columns, so its elements are the rows one
 // after the other, as BLAS wants them. Integers are multiplied here.
 #include <cblas.h>
-#include <sys/mman.h>
 #include "alu/tq_alu.h"
+#include "alu/tq_blas.h"
 #include "machine/tq_machine.h"
 
 namespace tq {
@@ -64,23 +64,6 @@ static void integer_product(const c_data& l, const c_data& r, const s_matrix& a,
   s_extents size{a.columns, b.columns};
   run_kernel(integer_rows<T>, a.rows, const_cast<void*>(l.data()), a.columns * sizeof(T), const_cast<void*>(r.data()),
              0, result.data(), b.columns * sizeof(T), &size, 100);
-}
-
-static bool can_map(size_t size) {
-  void* room = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  return room != MAP_FAILED && munmap(room, size) == 0;
-}
-
-// BLAS takes a buffer for its first product. Where the address space is limited and used up, it never stops asking.
-static void check_room_for_buffer() {
-  static bool has_buffer = false;
-  if (has_buffer) return;
-  constexpr size_t size = size_t(160) << 20;
-  if (!can_map(size)) {
-    c_util::give_back();
-    if (!can_map(size)) c_util::no_memory();
-  }
-  has_buffer = true;
 }
 
 // Matrix by matrix; a single row or column on one side is a matter of vectors.

@@ -3,6 +3,7 @@
 #include "machine/tq_machine.h"
 #include <sys/resource.h>
 #include <cfenv>
+#include "alu/tq_blas.h"
 #include "core/tq_random.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
@@ -146,8 +147,10 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
 // Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.
 void c_machine::thread_pool_reconfig() {
   const auto field = [&](const char* name) { return *static_cast<int32_t*>(session->get_sysvar_field("CPU", name)); };
-  pool_reconfig(std::clamp(field("TPOOL_NTHREADS"), 1, 64), std::clamp(field("CACHE_SIZE"), 8, 4096),
-                std::max(field("TPOOL_MIN_ELTS"), 0), std::max(field("TPOOL_MAX_ELTS"), 0));
+  const int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
+  pool_reconfig(threads, std::clamp(field("CACHE_SIZE"), 8, 4096), std::max(field("TPOOL_MIN_ELTS"), 0),
+                std::max(field("TPOOL_MAX_ELTS"), 0));
+  set_blas_threads(threads);
   if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
 

@@ -1,0 +1,32 @@
+// Memory and threads of BLAS.
+#include "alu/tq_blas.h"
+#include <cblas.h>
+#include <sys/mman.h>
+#include <algorithm>
+#include "core/tq_util.h"
+
+namespace tq {
+
+static bool can_map(size_t size) {
+  void* room = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  return room != MAP_FAILED && munmap(room, size) == 0;
+}
+
+void check_room_for_buffer() {
+  static bool has_buffer = false;
+  if (has_buffer) return;
+  constexpr size_t size = size_t(160) << 20;
+  if (!can_map(size)) {
+    c_util::give_back();
+    if (!can_map(size)) c_util::no_memory();
+  }
+  has_buffer = true;
+}
+
+void set_blas_threads(int n) {
+  static const int most = openblas_get_num_threads();
+  n = std::min(n, most);
+  if (n != openblas_get_num_threads()) openblas_set_num_threads(n);
+}
+
+}  // namespace tq
