@@ -67,7 +67,37 @@ unsigned find_column(const c_array_desc& shape, const int64_t* steps) {
   return 0;
 }
 
+// Calls f with a plain element of this size.
+template <class F>
+void with_size(int size, F&& f) {
+  switch (size) {
+    case 1: return f(uint8_t());
+    case 2: return f(uint16_t());
+    case 4: return f(uint32_t());
+    case 8: return f(uint64_t());
+    default: return f(std::complex<double>());
+  }
+}
+
 }  // namespace
+
+void transpose(int elem_size, const void* source, int32_t width, int32_t height, void* result) {
+  with_size(elem_size, [&](auto e) {
+    using T = decltype(e);
+    const T* const from = static_cast<const T*>(source);
+    T* const to = static_cast<T*>(result);
+    if (int64_t(width) * height <= 256) {
+      for (int32_t x = 0; x < width; ++x)
+        for (int32_t y = 0; y < height; ++y) to[x * height + y] = from[y * width + x];
+      return;
+    }
+    const int32_t extents[] = {height, width};
+    const int64_t steps[] = {width, 1};
+    c_array_desc shape;
+    shape.reform(2, extents, width * height);
+    copy_tiles(from, {&shape, steps, 1}, to);
+  });
+}
 
 void reorder(const c_data* source, int64_t first, const int64_t* steps, const c_array_desc& shape, c_data* result) {
   c_data::e_type t;
@@ -79,17 +109,11 @@ void reorder(const c_data* source, int64_t first, const int64_t* steps, const c_
 
   const unsigned char* from = source->elems<unsigned char>() + first * size;
   const s_walk walk{&shape, steps, c_data::ms_types[t].is_plain ? find_column(shape, steps) : 0};
-  const auto tiles = [&](auto e) {
-    using T = decltype(e);
-    copy_tiles(reinterpret_cast<const T*>(from), walk, result->elems<T>());
-  };
-  if (walk.column) switch (size) {
-    case 1: return tiles(uint8_t());
-    case 2: return tiles(uint16_t());
-    case 4: return tiles(uint32_t());
-    case 8: return tiles(uint64_t());
-    default: return tiles(std::complex<double>());
-  }
+  if (walk.column)
+    return with_size(size, [&](auto e) {
+      using T = decltype(e);
+      copy_tiles(reinterpret_cast<const T*>(from), walk, result->elems<T>());
+    });
   boost::container::small_vector<s_axis, 8> axes;
   for (unsigned k = 0; k < shape.ndim; ++k) axes.push_back({shape.extent(k), 0, steps[k] * size});
   copy_elements(s_copy::read, {t, sid, size, layout ? layout->plain_copy : 0, const_cast<unsigned char*>(from),
