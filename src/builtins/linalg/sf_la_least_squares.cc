@@ -1,0 +1,78 @@
+// LA_LEAST_SQUARES: the solution of a linear system with the smallest error, by one of four ways.
+#include "builtins/linalg/tq_linalg.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_la_least_squares, double, method, rank, rcondition, residual, status);
+
+namespace {
+
+using namespace linalg;
+
+// The way by triangular factors, with exchanged columns as well, by singular values, and by these in parts.
+enum e_method { triangles, exchanges, values, values_in_parts };
+
+// x holds the right-hand sides and takes the solutions, each followed by what is left of the equations.
+template <class T>
+int solve(int method, double condition, const c_columns<T>& a, const c_columns<T>& x, int32_t& rank) {
+  using real = real_of<T>;
+  const int32_t m = a.rows, n = a.columns, k = x.columns;
+  const c_scratch<int32_t> order(n);
+  std::fill_n(order.data(), n, 0);
+  const c_scratch<real> singular(rank);
+  c_work<T> w(method == exchanges ? 2 * int64_t(n) : 5 * int64_t(rank));
+  const real limit = real(condition);
+  return w.run([&] {
+    switch (method) {
+      case triangles: return lapack::gels<T>('N', m, n, k, a, m, x, x.rows, w.work, w.n_work);
+      case exchanges:
+        return lapack::gelsy<T>(m, n, k, a, m, x, x.rows, order, limit, &rank, w.work, w.n_work, complex_only(w.reals));
+      case values:
+        return lapack::gelss<T>(m, n, k, a, m, x, x.rows, singular, limit, &rank, w.work, w.n_work,
+                                complex_only(w.reals));
+      default:
+        return lapack::gelsd<T>(m, n, k, a, m, x, x.rows, singular, limit, &rank, w.work, w.n_work,
+                                complex_only(w.reals), w.ints);
+    }
+  });
+}
+
+}  // namespace
+
+void sf_la_least_squares(const s_arg& a) {
+  const c_data *const matrix = array_arg(a, 0, 2), *const b = array_arg(a, 1);
+  check_right_sides(b, matrix->desc->extent(1), s_arg::pos(1));
+  const int method = choice(a, k_method, 0, 3, triangles);
+  double condition = -1;
+  if (const c_data* v = a.key(k_rcondition)) {
+    v->check_scalar(s_arg::key_pos(k_rcondition));
+    c_data::cvt(v->type, 0, v->data(), c_data::DOUBLE, 0, &condition);
+  }
+  with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() {
+    using real = real_of<T>;
+    const c_columns<T> whole(matrix), right(b);
+    const int32_t m = whole.rows, n = whole.columns, count = right.columns;
+    const c_columns<T> x(std::max(m, n), count), solution(n, count);
+    std::fill_n(x.data(), int64_t(x.rows) * count, T(0));
+    for (int32_t k = 0; k < count; ++k) std::copy_n(&right(0, k), m, &x(0, k));
+    int32_t found_rank = std::min(m, n);
+    const int info = solve(method, condition, whole, x, found_rank);
+
+    c_data rank, residual;
+    rank.set_i4(found_rank);
+    if (count == 1) residual.create_scalar(type_of<real>());
+    else residual.create_vector(type_of<real>(), count, c_data::no_zero);
+    for (int32_t k = 0; k < count; ++k) {
+      std::copy_n(&x(0, k), n, &solution(0, k));
+      real sum = 0;
+      for (int32_t i = n; i < m; ++i) sum += std::norm(x(i, k));
+      residual.elems<real>()[k] = sum;
+    }
+    if (count == 1) a.result->create_vector(type_of<T>(), n, c_data::no_zero);
+    if (count == 1) std::copy_n(x.data(), n, a.result->elems<T>());
+    else solution.store(a.result);
+    store_outputs(a, {{a.key(k_rank), &rank}, {a.key(k_residual), &residual}}, info, k_status);
+  });
+}
+
+}  // namespace tq

@@ -1,0 +1,82 @@
+// LAPACK's routines: each is one template over the four precisions, real and complex. It takes sizes and letters by
+// value and arrays by their address, or as objects that have data(), and returns INFO.
+#pragma once
+#include <complex>
+#include <tuple>
+#include <type_traits>
+#include "alu/tq_blas.h"
+#define lapack_complex_float std::complex<float>
+#define lapack_complex_double std::complex<double>
+#include <lapack.h>
+
+namespace tq::lapack {
+
+template <class T> struct s_real { using type = T; };
+template <class R> struct s_real<std::complex<R>> { using type = R; };
+template <class T> using real_of = typename s_real<T>::type;
+template <class T> using complex_of = std::complex<real_of<T>>;
+template <class T> constexpr bool is_complex = !std::is_same_v<T, real_of<T>>;
+
+// Arguments that only the routines for complex numbers have, or only those for real ones.
+template <class A> struct complex_only {
+  const A& value;
+  explicit complex_only(const A& value) : value(value) {}
+};
+template <class A> struct real_only {
+  const A& value;
+  explicit real_only(const A& value) : value(value) {}
+};
+
+// What is passed for an argument.
+template <class T, class A> auto pass(const A& a) {
+  if constexpr (std::is_pointer_v<A>) return std::tuple(a);
+  else if constexpr (std::is_arithmetic_v<A>) return std::tuple(&a);
+  else return std::tuple(a.data());
+}
+template <class T, class A> auto pass(const complex_only<A>& a) {
+  if constexpr (is_complex<T>) return pass<T>(a.value);
+  else return std::tuple();
+}
+template <class T, class A> auto pass(const real_only<A>& a) {
+  if constexpr (!is_complex<T>) return pass<T>(a.value);
+  else return std::tuple();
+}
+
+// Some routines have other names for complex numbers.
+#define TQ_LAPACK_PAIR(name, complex_name)                                                              \
+  template <class T, class... A>                                                                        \
+  int name(const A&... a) {                                                                             \
+    check_room_for_buffer();                                                                            \
+    int info = 0;                                                                                       \
+    const auto call = [](auto... p) {                                                                   \
+      if constexpr (std::is_same_v<T, float>) LAPACK_s##name(p...);                                     \
+      else if constexpr (std::is_same_v<T, double>) LAPACK_d##name(p...);                               \
+      else if constexpr (std::is_same_v<T, std::complex<float>>) LAPACK_c##complex_name(p...);          \
+      else LAPACK_z##complex_name(p...);                                                                \
+    };                                                                                                  \
+    std::apply(call, std::tuple_cat(pass<T>(a)..., std::tuple(&info)));                                 \
+    return info;                                                                                        \
+  }
+#define TQ_LAPACK(name) TQ_LAPACK_PAIR(name, name)
+
+// factors, solutions and inverses
+TQ_LAPACK(getrf) TQ_LAPACK(getrs) TQ_LAPACK(gerfs) TQ_LAPACK(getri)
+TQ_LAPACK(potrf) TQ_LAPACK(potrs) TQ_LAPACK(porfs)
+TQ_LAPACK(gttrf) TQ_LAPACK(gttrs) TQ_LAPACK(gtrfs)
+// least squares and singular values
+TQ_LAPACK(gels) TQ_LAPACK(gelsy) TQ_LAPACK(gelss) TQ_LAPACK(gelsd)
+TQ_LAPACK(gglse) TQ_LAPACK(ggglm)
+TQ_LAPACK(gesvd) TQ_LAPACK(gesdd)
+// eigenvalues of any matrix
+TQ_LAPACK(geevx) TQ_LAPACK(ggevx)
+TQ_LAPACK(gebal) TQ_LAPACK(gehrd) TQ_LAPACK_PAIR(orghr, unghr)
+TQ_LAPACK(hseqr) TQ_LAPACK(trevc) TQ_LAPACK(trsna) TQ_LAPACK(gebak)
+// eigenvalues of symmetric ones
+TQ_LAPACK_PAIR(syevx, heevx) TQ_LAPACK_PAIR(syevr, heevr) TQ_LAPACK_PAIR(syevd, heevd)
+TQ_LAPACK_PAIR(sygvx, hegvx) TQ_LAPACK_PAIR(sygvd, hegvd)
+TQ_LAPACK_PAIR(sytrd, hetrd) TQ_LAPACK_PAIR(orgtr, ungtr) TQ_LAPACK(steqr)
+
+#undef TQ_LAPACK
+#undef TQ_LAPACK_PAIR
+
+}  // namespace tq::lapack
