@@ -34,12 +34,10 @@ struct c_input_command::s_editor {
 
   s_editor();
   ~s_editor();
-  void keep(const char* line) {
-    if (ms_hist && line[strspn(line, blanks)]) ::history(history, &event, H_ENTER, line);
-  }
+  void keep(const char* line);
   void save_history();
   // A line typed behind the prompt; false at the end of the input.
-  bool read_line(std::string& line, bool is_statement);
+  bool read_line(std::string& line);
   // After a line end that was typed, not written.
   void begin_line() const {
     if (screen == stdout) g_session->out->column = 0;
@@ -86,6 +84,7 @@ int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
   mbstate_t state = {};
   for (;;) {
     if (!c_signal::wait_for_input(STDIN_FILENO)) {
+      if (c_signal::ending) return -1;
       if (c_signal::sigint) return leave_line(editor);
       take_terminal(editor);
       continue;
@@ -134,9 +133,14 @@ c_input_command::s_editor::s_editor() {
 }
 
 c_input_command::s_editor::~s_editor() {
-  if (!history_file.empty()) save_history();
   history_end(history);
   el_end(editor);
+}
+
+void c_input_command::s_editor::keep(const char* line) {
+  if (!ms_hist || !line[strspn(line, blanks)]) return;
+  ::history(history, &event, H_ENTER, line);
+  if (!history_file.empty()) save_history();
 }
 
 // The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
@@ -152,14 +156,11 @@ void c_input_command::s_editor::save_history() {
   if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
 }
 
-bool c_input_command::s_editor::read_line(std::string& line, bool is_statement) {
+bool c_input_command::s_editor::read_line(std::string& line) {
   c_signal::terminal = 0;
   el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
-  // A closed window ends the session as Ctrl-D does, so that the history is kept. Programs that run end at once.
-  const auto on_hangup = is_statement ? c_signal::set_sigfun(SIGHUP, SIG_IGN) : nullptr;
   int n;
   const char* text = el_gets(editor, &n);
-  if (is_statement && isatty(STDIN_FILENO)) c_signal::set_sigfun(SIGHUP, on_hangup);
   begin_line();
   if (!text || n <= 0) return false;
   keep(text);
@@ -198,7 +199,7 @@ int c_input_command::skips_line() {
 int c_input_command::read_line(int mode, const std::string& data_prompt) {
   // Pressed when there was nothing left to stop. The prompt stands below the "^C".
   if (mode == 1 && c_signal::sigint) {
-    c_signal::sigint = 0;
+    c_signal::clear_interrupt();
     if (m) m->end_line();
   }
   do {
@@ -208,16 +209,17 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
     } else {
       token_start = token_end = 0;
     }
-    const bool found = m ? m->read_line(line, mode == 1) : c_stream::standard_input().read_line(line);
+    const bool found = m ? m->read_line(line) : c_stream::standard_input().read_line(line);
     if (!found) {
       line.clear();
+      if (c_signal::ending) return 0;
       if (!c_signal::sigint) {
         // What follows would stand behind the prompt. The session itself ends the last line of its output.
         if (m && (mode == 2 || continued || m->screen != stdout)) m->end_line();
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
-      c_signal::sigint = 0;
+      c_signal::clear_interrupt();
       if (mode == 2 || continued) throw c_error(err_control_c);
     }
     line_complete = 0;

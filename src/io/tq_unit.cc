@@ -20,7 +20,7 @@ constexpr unsigned default_width = 80;
 
 void check_interrupt() {
   if (!c_signal::sigint) return;
-  c_signal::sigint = 0;
+  c_signal::clear_interrupt();
   throw c_error(err_control_c);
 }
 
@@ -275,6 +275,7 @@ void c_file_unit::journal_line(const std::string& line) {
   try {
     if (ms_journal->column) ms_journal->write();  // output without a line end would make a comment of it
     ms_journal->write_nl(line);
+    ms_journal->m->io->flush();
   } catch (const c_error&) {
     ms_journal->m->lost = true;
   }
@@ -282,7 +283,9 @@ void c_file_unit::journal_line(const std::string& line) {
 
 // Ends an operation. The error unit reports no failure of its own: the report would fail too.
 void c_file_unit::settle() {
-  if (m->kind != std_out || m->held) return;
+  if (m->held) return;
+  if (number < 0 && ms_journal) ms_journal->m->io->flush();  // it holds what was shown, however the process ends
+  if (m->kind != std_out) return;
   if (!m->io->flush() && number != -2) throw c_error(err_bad_file, 0, number);
 }
 

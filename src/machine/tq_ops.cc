@@ -421,7 +421,7 @@ void c_machine::s_state::leave_loops(const t_rcode* target) {
 // ---- line markers ----
 
 void c_machine::s_state::interrupt() {
-  c_signal::sigint = 0;
+  c_signal::clear_interrupt();
   throw std::string("SIGINT");
 }
 

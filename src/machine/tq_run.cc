@@ -105,7 +105,7 @@ c_machine::s_state::e_end c_machine::s_state::drive(int base) {
   if (!nested) {
     base = 0;
     c_signal::clear_math(243);
-    c_signal::sigint = 0;
+    c_signal::clear_interrupt();
     absent_methods.clear();
   }
   bool ok = true;
@@ -133,6 +133,7 @@ c_machine::s_state::e_end c_machine::s_state::drive(int base) {
 
 // Decides how execution goes on. Throws on what an outer run must decide.
 c_machine::s_state::e_outcome c_machine::s_state::recover(std::exception_ptr exception, int base, bool nested) {
+  if (c_signal::ending) return arrive({s_travel::retall}, base, nested);
   try {
     std::rethrow_exception(exception);
   } catch (const s_travel& t) {

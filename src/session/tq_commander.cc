@@ -51,7 +51,7 @@ void c_session::read_lines() {
     for (;;) {
       c_input* const in = compiler->input();
       const bool is_typed = in->kind == c_input::command;
-      if ((c_signal::end_batch && !is_typed) || !in->read_line(1, std::string())) return;
+      if (c_signal::ending || (c_signal::end_batch && !is_typed) || !in->read_line(1, std::string())) return;
       if (is_typed) c_signal::end_batch = 0;
       run_line(in->line);
     }

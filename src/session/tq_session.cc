@@ -26,18 +26,19 @@ c_session::~c_session() {
     out->refresh();
     err->refresh();
   } catch (const c_error& error) {
-    std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
+    if (c_signal::ending != SIGPIPE) std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
   }
   delete compiler;
-  delete input;  // saves the history
+  delete input;  // gives the terminal its mode back
   delete ms_options;
   ms_options = nullptr;
 }
 
+// The only way out of a running session, also after a signal: whatever must be closed is closed by its reset.
 void c_session::exit(int status) {
   delete g_session;
   g_session = nullptr;
-  std::exit(status);
+  std::exit(c_signal::ending ? 128 + c_signal::ending : status);
 }
 
 // Closes the user's units. What can't be written any more is reported, and the others are closed all the same.
@@ -61,7 +62,8 @@ static void delete_all(T& objects) {
 }
 
 // Releases all that the session holds but the command line, the compiler with its inputs, the standard units and the
-// directory stack. Values go before the structures that describe them, and routines before the libraries they are in.
+// directory stack. What others see comes first, files last. Values go before the structures that describe them, and
+// routines before the libraries they are in.
 void c_session::reset() {
   close_files();
   delete machine;

@@ -1,11 +1,14 @@
-// Signals of the process: Ctrl-C becomes a flag that the machine polls, and the flags of arithmetic errors.
+// Signals of the process: Ctrl-C and those that end the session become flags that the machine polls. Also the flags of
+// arithmetic errors.
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cfenv>
+#include <iterator>
 
 #include "session/tq_system.h"
 
@@ -13,16 +16,23 @@ namespace tq {
 
 volatile std::sig_atomic_t c_signal::sigint = 0;
 volatile std::sig_atomic_t c_signal::end_batch = 0;
+volatile std::sig_atomic_t c_signal::ending = 0;
 volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
 
 // Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun.
 static int raised = -1;
 
+static constexpr int ending_signals[] = {SIGTERM, SIGQUIT, SIGHUP, SIGPIPE};
+
 // Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
 extern "C" void tq_sigaction(int signal) {
   const int saved = errno;
-  if (signal == SIGINT) {
+  if (std::find(std::begin(ending_signals), std::end(ending_signals), signal) != std::end(ending_signals)) {
+    if (!c_signal::ending) c_signal::ending = signal;
+    else if (signal != SIGPIPE) _exit(128 + signal);  // asked twice. The end itself writes to what may be gone.
+  }
+  if (signal == SIGINT || c_signal::ending) {
     c_signal::sigint = 1;
     c_signal::end_batch = 1;
   }
@@ -45,6 +55,13 @@ c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
 void c_signal::setup() {
   if (raised < 0) raised = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
   set_sigfun(SIGINT, tq_sigaction);
+  for (const int signal : ending_signals)
+    if (set_sigfun(signal, tq_sigaction) == SIG_IGN) set_sigfun(signal, SIG_IGN);  // nohup
+}
+
+void c_signal::clear_interrupt() {
+  sigint = 0;
+  if (ending) sigint = 1;
 }
 
 void c_signal::handle_child() { set_sigfun(SIGCHLD, tq_sigaction); }

@@ -29,9 +29,13 @@ class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
   static volatile std::sig_atomic_t end_batch;  // Ctrl-C also ends the batch files that run
+  // The signal that ends the session, or 0. It also raises sigint, which stays: whatever runs or waits stops as after
+  // Ctrl-C, and the main loop leaves through c_session::exit.
+  static volatile std::sig_atomic_t ending;
   static volatile std::sig_atomic_t terminal;  // it was given back to the process, or has another size
   static std::atomic<int> intdiv;  // an integer was divided by zero
-  static void setup();              // Ctrl-C sets sigint
+  static void setup();
+  static void clear_interrupt();    // once Ctrl-C has taken effect
   static void handle_child();       // ended children leave no zombies
   static void handle_terminal();
   // Waits until the channel can be read. False when one of the flags above was raised, also just before the wait.

@@ -78,7 +78,10 @@ protected:
     posix_spawn_file_actions_addopen(&files, 2, err.c_str(), O_RDWR | O_CREAT, 0600);
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF);
+    sigset_t all;  // the tests may run under nohup
+    sigfillset(&all);
+    posix_spawnattr_setsigdefault(&attributes, &all);
     pid_t child = -1;
     const int failure = posix_spawn(&child, tq.c_str(), &files, &attributes, pointers(words).data(),
                                     pointers(settings).data());
@@ -259,6 +262,31 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(r.out, "       3\n\n");
 }
 
+// Files are whole after a signal, though not after a second one, and the journal is whole at any time.
+TEST_F(program, ends_in_order_on_signals) {
+  const std::string begin = "openw, 1, 'data' & printf, 1, 'text'\ncatch, failed\n";
+  const auto signalled = [&](const std::string& kill) {
+    return run({}, begin + "r = execute('spawn, ''" + kill + "'', output') & wait, 100\nprint, 'lives'\n");
+  };
+  const s_result ended = signalled("kill -TERM $PPID");
+  EXPECT_EQ(ended.status, 128 + SIGTERM);
+  EXPECT_EQ(ended.out, "\n");
+  EXPECT_EQ(ended.err.find('%'), std::string::npos) << ended.err;
+  EXPECT_EQ(read_file(folder / "data"), "text\n");
+  EXPECT_GT(signalled("kill -HUP $PPID; kill -TERM $PPID").status, 128);
+  EXPECT_EQ(read_file(folder / "data"), "");
+
+  write("a.pro", begin + "for i = 0, 30000 do print, 'line'\n");
+  run({}, "spawn, '/proc/$PPID/exe a.pro 2>errors | head -1'\n");
+  EXPECT_EQ(read_file(folder / "data"), "text\n");
+  EXPECT_EQ(read_file(folder / "errors").find('%'), std::string::npos) << read_file(folder / "errors");
+  run({}, "journal, 'log'\nprint, 'line'\nspawn, 'kill -KILL $PPID'\n");
+  EXPECT_NE(read_file(folder / "log").find("\n;line\nspawn, 'kill -KILL $PPID'\n"), std::string::npos);
+
+  write("b.pro", "spawn, 'kill -HUP $PPID' & print, 'lives'\n");
+  EXPECT_EQ(run({}, "spawn, 'trap \"\" HUP; exec /proc/$PPID/exe b.pro </dev/null'\n").out, "lives\n\n\n");
+}
+
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
   write("small.pro", "a = fltarr(300, 300) + 1 & p = ptrarr(99)\nfor i = 0, 98 do p[i] = ptr_new(bytarr(20000000))\n"
@@ -286,9 +314,11 @@ TEST_F(terminal, prompt_and_history) {
 TEST_F(terminal, history_outlives_its_window) {
   type("print, 1\n");
   type("  \n");
-  close_window();
-  EXPECT_EQ(end(), 0);
   EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
+  type("openw, 1, 'data' & printf, 1, 'text' & print, 'go' & wait, 100\n", "\ngo");
+  close_window();
+  EXPECT_EQ(end(), 128 + SIGHUP);
+  EXPECT_EQ(read_file(folder / "data"), "text\n");
 }
 
 // Each READ takes a line of its own, also after a bad one, and finds the end of the input.
