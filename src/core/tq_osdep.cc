@@ -159,6 +159,13 @@ std::vector<s_memory_group> memory_groups() {
 }  // namespace
 
 size_t c_osdep::available_memory() {
+  // What is needed to find out may itself lead here, as every allocation can.
+  static thread_local bool is_asking = false;
+  if (is_asking) return SIZE_MAX;
+  struct s_mark {
+    s_mark() { is_asking = true; }
+    ~s_mark() { is_asking = false; }
+  } mark;
   static const std::vector<s_memory_group> groups = memory_groups();
   const size_t machine = read_value("/proc/meminfo", "MemAvailable:"), swap = read_value("/proc/meminfo", "SwapFree:");
   size_t available = machine == SIZE_MAX ? machine : (machine + (swap == SIZE_MAX ? 0 : swap)) * 1024;

@@ -72,6 +72,7 @@ public:
   c_pages() {
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 256 << 20);
+    m_kept.reserve(m_limit / mapped_size + 2);  // so that a release under the lock takes no memory
   }
 
   s_range take(size_t size) {
