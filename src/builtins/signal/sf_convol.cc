@@ -1,0 +1,208 @@
+// CONVOL: sums of the elements around each one, weighted by a kernel.
+#include <algorithm>
+#include <complex>
+#include <limits>
+#include "builtins/reduce/tq_lines.h"
+#include "builtins/tq_args.h"
+#include "builtins/tq_scalar_arg.h"
+#include "builtins/tq_wide.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_convol, bias, center, invalid, missing, nan);
+
+namespace {
+
+// The type of weights and sums.
+template <class T> struct s_sum { using type = T; };
+template <class T> requires std::is_integral_v<T>
+struct s_sum<T> { using type = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>; };
+template <class T> using sum_t = typename s_sum<T>::type;
+
+c_data::e_type sum_type(c_data::e_type t) {
+  if (t == c_data::ULONG64 || t == c_data::LONG64) return c_data::LONG64;
+  return c_data::ms_types[t].is_integer ? c_data::LONG : t;
+}
+
+// Integers wrap.
+template <class K> K add(K a, K b) {
+  if constexpr (std::is_integral_v<K>) return K(std::make_unsigned_t<K>(a) + std::make_unsigned_t<K>(b));
+  else return a + b;
+}
+template <class K> K multiply(K a, K b) {
+  if constexpr (std::is_integral_v<K>) return K(std::make_unsigned_t<K>(a) * std::make_unsigned_t<K>(b));
+  else return a * b;
+}
+template <class K> K divide(K a, K b) {
+  if constexpr (std::is_integral_v<K>)
+    if (b == -1) return multiply(a, b);  // the quotient of the most negative number would not fit
+  return a / b;
+}
+
+// Small types end at their largest value. Below zero the unsigned ones keep the low bits.
+template <class T, class K>
+T to_element(K v) {
+  if constexpr (std::is_integral_v<T> && sizeof(T) < 4) {
+    v = std::min(v, K(std::numeric_limits<T>::max()));
+    if constexpr (std::is_signed_v<T>) v = std::max(v, K(std::numeric_limits<T>::min()));
+  }
+  return T(v);
+}
+
+template <class T>
+struct s_convolution {
+  using K = sum_t<T>;
+
+  bool center, skips_invalid, skips_nan;
+  int32_t nx, ny, kx, ky;
+  const T* from;
+  const K* weights;
+  T* to;
+  T invalid, missing;
+  K scale, bias;
+
+  void run() const;
+
+private:
+  static constexpr int block = 128;  // results that are computed together
+
+  bool skips() const { return skips_invalid || skips_nan; }
+  bool counts(const T& v) const { return !(skips_invalid && v == invalid) && !(skips_nan && !is_finite(v)); }
+  void run_row(int32_t y) const;
+  void sum_all(const T* x, int n, T* y) const;
+  void sum_valid(const T* x, int n, T* y) const;
+  const T* partner(const T* x, int32_t jx, int32_t jy) const;
+};
+
+// The element that weight (jx, jy) meets in the window of x: from the first one on, or back from x.
+template <class T>
+const T* s_convolution<T>::partner(const T* x, int32_t jx, int32_t jy) const {
+  if (center) return x + (int64_t(jy) - ky / 2) * nx + jx - kx / 2;
+  return x - int64_t(jy) * nx - jx;
+}
+
+// Centred windows join four products of a row before they are added to the sum.
+template <class T>
+void s_convolution<T>::sum_all(const T* x, int n, T* y) const {
+  K sum[block] = {};
+  const K* w = weights;
+  for (int32_t jy = 0; jy < ky; ++jy) {
+    int32_t jx = 0;
+    if (center)
+      for (; jx + 4 <= kx; jx += 4, w += 4) {
+        const T* const v = partner(x, jx, jy);
+        const K a = w[0], b = w[1], c = w[2], d = w[3];
+        for (int i = 0; i < n; ++i)
+          sum[i] = add(sum[i], add(add(add(multiply(a, K(v[i])), multiply(b, K(v[i + 1]))), multiply(c, K(v[i + 2]))),
+                                   multiply(d, K(v[i + 3]))));
+      }
+    for (; jx < kx; ++jx, ++w) {
+      const T* const v = partner(x, jx, jy);
+      const K a = *w;
+      for (int i = 0; i < n; ++i) sum[i] = add(sum[i], multiply(a, K(v[i])));
+    }
+  }
+  if (scale == K(1) && std::is_arithmetic_v<K>)
+    for (int i = 0; i < n; ++i) y[i] = to_element<T>(add(sum[i], bias));
+  else
+    for (int i = 0; i < n; ++i) y[i] = to_element<T>(add(divide(sum[i], scale), bias));
+}
+
+template <class T>
+void s_convolution<T>::sum_valid(const T* x, int n, T* y) const {
+  K sum[block] = {};
+  uint8_t any[block] = {};
+  const K* w = weights;
+  for (int32_t jy = 0; jy < ky; ++jy)
+    for (int32_t jx = 0; jx < kx; ++jx, ++w) {
+      const T* const v = partner(x, jx, jy);
+      const K a = *w;
+      for (int i = 0; i < n; ++i)
+        if (counts(v[i])) {
+          sum[i] = add(sum[i], multiply(a, K(v[i])));
+          any[i] = 1;
+        }
+    }
+  for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(add(multiply(scale, sum[i]), bias)) : missing;
+}
+
+template <class T>
+void s_convolution<T>::run_row(int32_t y) const {
+  const T edge = skips() ? T(bias) : to_element<T>(bias);
+  const int32_t above = center ? ky / 2 : ky - 1, left = center ? kx / 2 : kx - 1;
+  T* const row = to + int64_t(y) * nx;
+  if (y < above || y > above + ny - ky) {
+    std::fill_n(row, nx, edge);
+    return;
+  }
+  const int32_t end = left + nx - kx + 1;
+  std::fill_n(row, left, edge);
+  std::fill_n(row + end, nx - end, edge);
+  for (int32_t x = left; x < end; x += block) {
+    const T* const v = from + int64_t(y) * nx + x;
+    if (skips()) sum_valid(v, std::min(block, end - x), row + x);
+    else sum_all(v, std::min(block, end - x), row + x);
+  }
+}
+
+template <class T>
+void s_convolution<T>::run() const {
+  const int64_t work = int64_t(nx) * kx * ky;  // of a row
+  run_blocks(ny, int32_t(1 + 100000 / work), int32_t(2 + 400000 / work), [&](int32_t, int32_t first, int32_t count) {
+    run_vectors([&] {
+      for (int32_t y = first; y < first + count; ++y) run_row(y);
+    });
+  });
+}
+
+// The kernel may have dimensions of extent 1 beyond those of the array.
+void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
+  for (unsigned k = 0; k < kernel.ndim; ++k)
+    if (kernel.extent(k) > (k < array.ndim ? array.extent(k) : 1)) throw c_error(err_range);
+  if (array.ndim > 2) throw c_error(err_not_implemented, "N-dim convol");
+}
+
+}  // namespace
+
+void sf_convol(const s_arg& a) {
+  c_data *const array = a.args[0], *const kernel = a.args[1];
+  for (int i = 0; i < 2; ++i) {
+    a.args[i]->check_array(s_arg::pos(i));
+    a.args[i]->check_num(s_arg::pos(i));
+  }
+  const c_data::e_type t = array->type, k = sum_type(t);
+  c_data scale, bias, invalid, missing;
+  if (a.count > 2) scalar_as(a.args[2], s_arg::pos(2), k, scale);
+  const c_data* const center = a.key(k_center);
+  const bool is_centered = !center || center->is_array() || !center->is_zero();
+  if (a.key(k_invalid)) scalar_as(a.key(k_invalid), s_arg::key_pos(k_invalid), t, invalid);
+  if (a.key(k_missing)) scalar_as(a.key(k_missing), s_arg::key_pos(k_missing), t, missing);
+  if (a.key(k_bias)) scalar_as(a.key(k_bias), s_arg::key_pos(k_bias), k, bias);
+  const c_array_desc &d = *array->desc, &kd = *kernel->desc;
+  check_kernel(d, kd);
+  c_auto_mem<1> memory;
+  const void* const weights = arg_same(kernel->type, kernel, k, c_data::ms_types[k].size, memory);
+
+  a.result->create_array(t, &d, c_data::no_zero);
+  with_type(t, [&](auto e) {
+    using T = decltype(e);
+    if constexpr (!std::is_same_v<T, std::string>) {
+      using K = sum_t<T>;
+      s_convolution<T> c{is_centered, a.key(k_invalid) != nullptr, a.key_set(k_nan)};
+      c.nx = d.extent(0);
+      c.ny = d.ndim > 1 ? d.extent(1) : 1;
+      c.kx = kd.extent(0);
+      c.ky = kd.ndim > 1 ? kd.extent(1) : 1;
+      c.from = array->elems<T>();
+      c.weights = static_cast<const K*>(weights);
+      c.to = a.result->elems<T>();
+      c.invalid = *invalid.elems<T>();  // cells without a value hold zero
+      c.missing = *missing.elems<T>();
+      c.scale = *scale.elems<K>() == K(0) ? K(1) : *scale.elems<K>();
+      c.bias = *bias.elems<K>();
+      c.run();
+    }
+  });
+}
+
+}  // namespace tq
