@@ -11,4 +11,11 @@ inline void scalar_as(const c_data* v, int position, c_data::e_type t, c_data& t
   c_data::cvt(v->type, int(v->kind), v->data(), t, 0, to.data());
 }
 
+// The same where only numbers will do.
+inline void number_as(const c_data* v, int position, c_data::e_type t, c_data& to) {
+  v->check_scalar(position);
+  v->check_num(position);
+  scalar_as(v, position, t, to);
+}
+
 }  // namespace tq

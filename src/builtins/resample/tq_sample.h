@@ -1,0 +1,97 @@
+// Values between the samples of an array, made from those around them. Serves INTERPOLATE and POLY_2D, which
+// differ in where an array ends.
+#pragma once
+#include <cmath>
+#include <complex>
+#include <type_traits>
+#include "builtins/tq_scalar_arg.h"
+#include "convert/tq_convert.h"
+
+namespace tq {
+
+// Where a coordinate lies on its axis. Only between two samples is something interpolated.
+enum e_region { below, inside, last_sample, beyond };
+
+// The samples along an axis that take part, and their weights.
+struct s_taps {
+  int count;
+  int64_t at[4];
+  double weight[4];
+};
+
+struct s_axis {
+  int32_t n;       // samples
+  int64_t stride;  // elements between them
+};
+
+// The keyword CUBIC: the parameter of the kernel, from -1 to 0. Without it 1.
+inline double cubic_parameter(const c_data* key, int position) {
+  if (!key) return 1;
+  c_data v;
+  number_as(key, position, c_data::DOUBLE, v);
+  return v.value.f8 < -1 || v.value.f8 > 0 ? -1 : v.value.f8;
+}
+
+// The cubic kernel of Keys: one piece for the two nearest samples, one for the two beyond them.
+inline double near_weight(double a, double t) { return ((a + 2) * t - (a + 3)) * (t * t) + 1; }
+inline double far_weight(double a, double u) { return a * ((u - 5) * (u * u) + 4 * (2 * u - 1)); }
+
+// The samples around x, of which number i is the first of the nearest two. Where one is missing at an end, its
+// neighbour stands in.
+template <bool cubic>
+s_taps taps_inside(const s_axis& axis, double x, int32_t i, double a) {
+  const double after = x - i, before = (i + 1.0) - x;
+  const int64_t at = i * axis.stride, next = at + axis.stride;
+  if constexpr (!cubic) return {2, {at, next}, {before, after}};
+  const double t = std::fabs(after), d = std::fabs(before);
+  return {4,
+          {i ? at - axis.stride : at, at, next, i + 2 < axis.n ? next + axis.stride : next},
+          {far_weight(a, 1 + t), near_weight(a, t), near_weight(a, d), far_weight(a, 1 + d)}};
+}
+template <bool cubic>
+s_taps taps(const s_axis& axis, e_region region, double x, double a) {
+  if (region == inside) return taps_inside<cubic>(axis, x, int32_t(x), a);
+  return {1, {region == below ? 0 : (axis.n - 1) * axis.stride}, {1}};
+}
+
+template <class T> struct s_weighted { using type = double; };
+template <class T> struct s_weighted<std::complex<T>> { using type = std::complex<double>; };
+template <class T> using weighted_t = typename s_weighted<T>::type;
+
+template <class T>
+T to_sample(const weighted_t<T>& v) {
+  if constexpr (std::is_integral_v<T>) return real_to_int<T>(v);
+  else return T(v);
+}
+
+// The weighted sum of the samples at p. `all`: both axes have the taps of their method.
+template <bool cubic, bool all, class T>
+weighted_t<T> weigh(const T* p, const s_taps& x, const s_taps& y) {
+  using A = weighted_t<T>;
+  const int nx = all ? cubic ? 4 : 2 : x.count, ny = all ? cubic ? 4 : 2 : y.count;
+  A sum{};
+  for (int i = 0; i < nx; ++i) {
+    A column{};
+    for (int j = 0; j < ny; ++j) {
+      const A v = A(p[x.at[i] + y.at[j]]);
+      if constexpr (cubic) column = j ? column + y.weight[j] * v : y.weight[j] * v;
+      else sum = i || j ? sum + v * (x.weight[i] * y.weight[j]) : v * (x.weight[i] * y.weight[j]);
+    }
+    if constexpr (cubic) sum = i ? sum + x.weight[i] * column : x.weight[i] * column;
+  }
+  return sum;
+}
+
+// The value of n elements that lie side by side at each place. Samples at corners are copied as they are.
+template <bool cubic, class T>
+void sample(const T* from, const s_taps& x, const s_taps& y, T* to, int64_t n) {
+  if (x.count == 1 && y.count == 1) {
+    for (int64_t e = 0; e < n; ++e) to[e] = from[x.at[0] + y.at[0] + e];
+  } else if (x.count > 1 && y.count > 1) {
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, true>(from + e, x, y));
+  } else {
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, false>(from + e, x, y));
+  }
+}
+
+}  // namespace tq
