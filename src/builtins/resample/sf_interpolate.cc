@@ -2,6 +2,7 @@
 #include <algorithm>
 #include "builtins/resample/tq_sample.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_wide.h"
 #include "core/tq_thread.h"
 
 namespace tq {
@@ -117,9 +118,11 @@ void interpolate(const s_interpolation& p, const T* from, T* to) {
   const int32_t parts = p.c[p.n - 1].count;
   const int64_t work = p.work();
   run_blocks(parts, int32_t(1 + 100000 / work), int32_t(2 + 200000 / work), [&](int32_t, int32_t k, int32_t count) {
-    const int32_t end = k + count;
-    if (p.cubic > 0) for (; k < end; ++k) interpolate_part<false>(p, k, from, to);
-    else for (; k < end; ++k) interpolate_part<true>(p, k, from, to);
+    run_vectors([&] {
+      const int32_t end = k + count;
+      if (p.cubic > 0) for (; k < end; ++k) interpolate_part<false>(p, k, from, to);
+      else for (; k < end; ++k) interpolate_part<true>(p, k, from, to);
+    });
   });
 }
 

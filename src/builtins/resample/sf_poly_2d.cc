@@ -3,6 +3,7 @@
 #include <cmath>
 #include "builtins/resample/tq_sample.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_wide.h"
 #include "core/tq_thread.h"
 
 namespace tq {
@@ -52,7 +53,7 @@ double polynomial(const C* p, int32_t n, double x, double y) {
 e_region region(const s_axis& axis, double x) {
   if (!(x < axis.n)) return beyond;
   if (x <= -1) return below;
-  return x < axis.n - 1 ? inside : last_sample;
+  return std::max(x, 0.0) < axis.n - 1 ? inside : last_sample;
 }
 
 template <class T>
@@ -91,7 +92,9 @@ template <class C, class T>
 void warp(const s_warp& w, const T* from, T* to) {
   const int64_t work = w.width * (2 * int64_t(w.n) * w.n + (w.cubic > 0 ? 10 : 20));  // of a row
   run_blocks(w.height, int32_t(1 + 100000 / work), int32_t(2 + 200000 / work), [&](int32_t, int32_t row, int32_t n) {
-    for (const int32_t end = row + n; row < end; ++row) warp_row<C>(w, row, from, to + int64_t(row) * w.width);
+    run_vectors([&] {
+      for (const int32_t end = row + n; row < end; ++row) warp_row<C>(w, row, from, to + int64_t(row) * w.width);
+    });
   });
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include <cmath>
 #include <complex>
+#include <cstring>
 #include <type_traits>
 #include "builtins/tq_scalar_arg.h"
 #include "convert/tq_convert.h"
@@ -39,7 +40,7 @@ inline double far_weight(double a, double u) { return a * ((u - 5) * (u * u) + 4
 // The samples around x, of which number i is the first of the nearest two. Where one is missing at an end, its
 // neighbour stands in.
 template <bool cubic>
-s_taps taps_inside(const s_axis& axis, double x, int32_t i, double a) {
+[[gnu::always_inline]] inline s_taps taps_inside(const s_axis& axis, double x, int32_t i, double a) {
   const double after = x - i, before = (i + 1.0) - x;
   const int64_t at = i * axis.stride, next = at + axis.stride;
   if constexpr (!cubic) return {2, {at, next}, {before, after}};
@@ -49,7 +50,7 @@ s_taps taps_inside(const s_axis& axis, double x, int32_t i, double a) {
           {far_weight(a, 1 + t), near_weight(a, t), near_weight(a, d), far_weight(a, 1 + d)}};
 }
 template <bool cubic>
-s_taps taps(const s_axis& axis, e_region region, double x, double a) {
+[[gnu::always_inline]] inline s_taps taps(const s_axis& axis, e_region region, double x, double a) {
   if (region == inside) return taps_inside<cubic>(axis, x, int32_t(x), a);
   return {1, {region == below ? 0 : (axis.n - 1) * axis.stride}, {1}};
 }
@@ -66,12 +67,14 @@ T to_sample(const weighted_t<T>& v) {
 
 // The weighted sum of the samples at p. `all`: both axes have the taps of their method.
 template <bool cubic, bool all, class T>
-weighted_t<T> weigh(const T* p, const s_taps& x, const s_taps& y) {
+[[gnu::always_inline]] inline weighted_t<T> weigh(const T* p, const s_taps& x, const s_taps& y) {
   using A = weighted_t<T>;
   const int nx = all ? cubic ? 4 : 2 : x.count, ny = all ? cubic ? 4 : 2 : y.count;
   A sum{};
+#pragma GCC unroll 4
   for (int i = 0; i < nx; ++i) {
     A column{};
+#pragma GCC unroll 4
     for (int j = 0; j < ny; ++j) {
       const A v = A(p[x.at[i] + y.at[j]]);
       if constexpr (cubic) column = j ? column + y.weight[j] * v : y.weight[j] * v;
@@ -82,12 +85,33 @@ weighted_t<T> weigh(const T* p, const s_taps& x, const s_taps& y) {
   return sum;
 }
 
+// The same for four real samples of each row that lie side by side, whose columns are summed at once.
+template <class T>
+[[gnu::always_inline]] inline double weigh_rows(const T* p, const s_taps& x, const s_taps& y) {
+  typedef T t_samples __attribute__((vector_size(4 * sizeof(T))));
+  typedef double t_columns __attribute__((vector_size(32)));
+  t_columns columns;
+#pragma GCC unroll 4
+  for (int j = 0; j < 4; ++j) {
+    t_samples v;
+    std::memcpy(&v, p + x.at[0] + y.at[j], sizeof v);
+    const t_columns row = y.weight[j] * __builtin_convertvector(v, t_columns);
+    columns = j ? columns + row : row;
+  }
+  return x.weight[0] * columns[0] + x.weight[1] * columns[1] + x.weight[2] * columns[2] + x.weight[3] * columns[3];
+}
+
 // The value of n elements that lie side by side at each place. Samples at corners are copied as they are.
 template <bool cubic, class T>
-void sample(const T* from, const s_taps& x, const s_taps& y, T* to, int64_t n) {
+[[gnu::always_inline]] inline void sample(const T* from, const s_taps& x, const s_taps& y, T* to, int64_t n) {
   if (x.count == 1 && y.count == 1) {
     for (int64_t e = 0; e < n; ++e) to[e] = from[x.at[0] + y.at[0] + e];
   } else if (x.count > 1 && y.count > 1) {
+    if constexpr (cubic && std::is_arithmetic_v<T>)
+      if (n == 1 && x.at[3] - x.at[0] == 3) {
+        *to = to_sample<T>(weigh_rows(from, x, y));
+        return;
+      }
     for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, true>(from + e, x, y));
   } else {
     for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, false>(from + e, x, y));
