@@ -90,13 +90,21 @@ static void make_block(t_subscripts& subs, const c_data* value) {
   }
 }
 
+// Along one dimension the first elements of a longer array are taken, but not for all elements (*) together.
+static bool takes_first_ones(const t_subscripts& subs) {
+  const auto is_all = [](const c_subscript& s) { return s.form == c_subscript::all; };
+  if (subs.size() == 1) return !is_all(subs[0]);
+  return subs.size() == 2 && is_all(subs[0]) != is_all(subs[1]) &&
+         std::none_of(subs.begin(), subs.end(), [](const c_subscript& s) { return s.form == c_subscript::range; });
+}
+
 void c_access::store(c_data* base, t_subscripts& subs, c_data* value) {
   if (base->flags & c_data::ASSOC) return m_machine->assoc_lhs(base, record(subs), value);
   check_target(base);
   if (value->nelem() > 1) make_block(subs, value);
   c_view view(base);
   view.select(subs);
-  view.store(value);
+  view.store(value, takes_first_ones(subs));
 }
 
 // ---- tags ----
@@ -129,7 +137,6 @@ void c_access::store_field(c_data* structure, unsigned field, const c_data* valu
   if (structure->nelem() > 1) {
     c_view view(structure);
     view.tag(field);
-    if (value->nelem() > 1 && value->nelem() != view.count()) throw c_error(err_size_mismatch);
     return view.store(value);
   }
   if (!value->is_array() || value->nelem() != 1) return structure->set_field(field, value);

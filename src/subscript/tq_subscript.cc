@@ -60,8 +60,7 @@ void c_subscript::set_range(c_data* first, c_data* last, c_data* stride) {
     if (v) v->check_scalar();
   form = range;
   lo = first->cvt_im();
-  if (last) hi = last->cvt_im();
-  if (lo < 0 || (last && hi < lo)) throw c_error(err_range, first);
+  if (last && (hi = last->cvt_im()) < 0) hi = before_start;
   if (stride) step = stride->cvt_im();
   if (step < 1) throw c_error(err_stride);
 }

@@ -22,7 +22,7 @@ public:
   int32_t hi = to_end;
   int32_t step = 1;
 
-  static constexpr int32_t to_end = -1;
+  static constexpr int32_t to_end = -1, before_start = -2;
 
   // From a scalar or an array of indices. With `keep` the access comes later: the indices are taken over or copied,
   // because the program may change them until then.
@@ -81,8 +81,8 @@ public:
   // The elements as a new value of the result, which is neither the value itself nor an index list.
   void read(c_data* result) const;
   void read(void* dense) const;  // one after the other
-  // Stores the elements of a value, converted: one for all, or one for each. A longer array gives its first ones.
-  void store(const c_data* value) const;
+  // Stores the elements of a value, converted: one for all, or one for each.
+  void store(const c_data* value, bool may_be_longer = false) const;
   void store(const void* dense) const;  // elements of the right type
   void fill(const void* element) const;
 

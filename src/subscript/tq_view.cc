@@ -151,6 +151,7 @@ s_axis c_view::select_axis(const c_subscript& s, s_axis dim, bool strict) {
   if (s.form == c_subscript::index) return {1, 0, 0};
   const int32_t hi = s.hi == c_subscript::to_end ? dim.count - 1 : s.hi;
   test(hi);
+  if (hi < s.lo) range_error();
   return {(hi - s.lo) / s.step + 1, 0, dim.step * s.step};
 }
 
@@ -256,7 +257,7 @@ void c_view::fill(const void* element) const {
                                int(m_axes.size())});
 }
 
-void c_view::store(const c_data* value) const {
+void c_view::store(const c_data* value, bool may_be_longer) const {
   if (!value->is_defined()) throw c_error(err_undefined, value);
   if (m_owner && m_owner->access & c_data::READ_ONLY) throw c_error(err_fixed_value, m_owner);
   check_storable(*this, value);
@@ -271,7 +272,7 @@ void c_view::store(const c_data* value) const {
     return fill(element.data());
   }
   if (is_single()) throw c_error(err_scalar_required, value);
-  if (value->nelem() < n) throw c_error(err_size_mismatch);
+  if (value->nelem() < n || (value->nelem() > n && !may_be_longer)) throw c_error(err_size_mismatch);
   // The value is copied first when it would change under the store, and converted first as that may fail.
   if (same && value != m_owner) return store(value->data());
   c_data converted;
