@@ -31,8 +31,10 @@ c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(da
 // These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
 static bool is_file_unit(int number) { return number > 0 && number <= 128; }
 
-const std::string& c_error::format(const std::string& name) const {
+// What has no name may be told by the text.
+const std::string& c_error::format(const std::string& value_name) const {
   const std::string& message = ms_msgs[code];
+  const std::string& name = value_name.empty() && message.find("%s") == std::string::npos ? text : value_name;
   std::string out;
   for (size_t i = 0; i < message.size(); ++i) {
     if (message[i] != '%') {
@@ -42,7 +44,7 @@ const std::string& c_error::format(const std::string& name) const {
     // Substituted texts are not scanned again; a character that is no placeholder vanishes with its "%".
     switch (++i < message.size() ? message[i] : 0) {
       case 'd': out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name; break;
-      case 's': out += text; break;
+      case 's': case 'm': out += text; break;
       case 'n': out += std::to_string(number); break;
       default: break;
     }

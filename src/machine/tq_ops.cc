@@ -327,10 +327,31 @@ void convert(c_data* c, c_data::e_type t) {
   c->value = v;
 }
 
+// Whether a number lies below (-1) or above (1) all that an integer type holds. Its fraction does not count.
+int beyond(const c_data* c, c_data::e_type t) {
+  if (c->type == t) return 0;
+  c_data number;
+  number.clone(c);
+  if (number.type > c_data::LONG64) convert(&number, c_data::DOUBLE);
+  const long double whole = with_real(number.type, [&](auto e) { return std::trunc(static_cast<long double>(as<decltype(e)>(&number))); });
+  return with_real(t, [&](auto e) {
+    using limits = std::numeric_limits<decltype(e)>;
+    if (!limits::is_integer) return 0;
+    return whole < limits::lowest() ? -1 : whole > limits::max() ? 1 : 0;
+  });
+}
+
+std::string text_of(const c_data* number) {
+  c_data text;
+  c_data::cvt_to_string(number, &text);
+  return text.value.sg->substr(std::min(text.value.sg->find_first_not_of(' '), text.value.sg->size()));
+}
+
 }  // namespace
 
 // The variable takes the type of the start value, limit and step are converted to it. The step is kept without its
-// sign; the spare half of its value tells the direction.
+// sign; the spare half of its value tells the direction. A limit that the variable could only reach by starting again at
+// the other end of its type is refused.
 bool c_machine::s_state::for_init(const t_rcode* pc) {
   const bool with_step = pc->word0 == op_for_init_step;
   c_data* start = read(cell(pc[2]), 1);
@@ -352,25 +373,28 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   // Both may be the variable itself, which has its old value until they are copied.
   c_data* last = cell(pc[5]);
   if (last != limit) last->clone(limit);
-  convert(last, type);
   limit->reset_if_tmp(last);
   bool down = false;
   if (with_step) {
     c_data* k = cell(pc[7]);
     if (k != step) k->clone(step);
     if (k->type > c_data::LONG64) convert(k, c_data::DOUBLE);  // which has a sign
-    const bool stands = k->is_zero();
     if (k->is_neg()) {
       down = true;
       machine->una_minor_neg(k, k);
     }
+    const bool is_too_long = beyond(k, type);
     convert(k, type);
-    if (k->is_zero() && !stands) throw c_error(err_range, 5);  // a fraction, which an integer never adds
+    if (k->is_zero() || is_too_long) throw c_error(err_range, 5);
     k->value.word[1] = down;
     step->reset_if_tmp(k);
   }
+  const int outside = beyond(last, type);
+  if (outside == (down ? -1 : 1))
+    throw c_error(err_range, machine->get_data_name(variable, 0, nullptr) + ", limit " + text_of(last));
+  convert(last, type);
   if (variable != start) variable->assign(start);
-  const bool runs = with_real(type, [&](auto e) {
+  const bool runs = !outside && with_real(type, [&](auto e) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
   });
