@@ -122,10 +122,10 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
     if (arg.keys)
       for (i = 0; i < arg.n_keys; ++i)
         if (arg.keys[i]) arg.keys[i]->reset_if_tmp();
-  } catch (const c_error&) {
-    failed = routine;
+  } catch (const s_travel& t) {
+    if (t.kind == s_travel::stop && result && level.result.is_defined()) store(&level.result, result);
     throw;
-  } catch (const std::exception&) {
+  } catch (...) {
     failed = routine;
     throw;
   }

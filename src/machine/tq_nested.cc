@@ -48,7 +48,7 @@ int c_machine::s_state::call_routine(c_prog* routine, s_call& call, c_data* resu
   }
   test_stack();
   c_module* const callee = resolved(static_cast<c_module*>(routine));
-  if (call.n_args > callee->max_args) throw c_error(err_too_many_args);
+  if (call.n_args > callee->max_args) throw c_error(err_too_many_args, callee->name);
   const int base = count();
   enter(callee, call);
   top->purpose = s_activation::called_from_outside;

@@ -156,7 +156,19 @@ void c_session::dlm_init() {
   std::vector<std::string> directories;
   split_line(get_sysvar_string("DLM_PATH"), directories, ":");
   for (const std::string& directory : directories) register_directory(directory, 1);
-  register_directory(c_osdep::getcwd(), int(modules.size()));
+  try {
+    register_directory(c_osdep::getcwd(), int(modules.size()));
+  } catch (const c_error& error) {  // the directory has been deleted
+    print_error(error.print());
+  }
+
+  // Modules are linked with the interface library, which the loader finds only when it is there already.
+  try {
+    c_shared_lib* const interface = get_library("tqx", ms_tqdir + "/lib32/libtqx.so");
+    reinterpret_cast<void (*)(c_session*)>(interface->get_symbol("tqx_init"))(this);
+  } catch (const c_error& error) {
+    print_error(error.print());
+  }
 }
 
 void c_session::register_directory(const std::string& directory, int first_free) {
@@ -185,10 +197,6 @@ void c_session::dlm_load(int index) {
   c_dlm* module = modules[index];
   if (module->state == c_dlm::failed) throw c_error(err_dlm, "load failed");
   module->state = c_dlm::failed;
-  // Modules are linked with the interface library, which the loader finds only when it is there already.
-  c_shared_lib* interface = get_library("tqx", ms_tqdir + "/lib32/libtqx.so");
-  reinterpret_cast<void (*)(c_session*)>(interface->get_symbol("tqx_init"))(this);
-
   // Without one of its routines none of them can be called.
   c_shared_lib* library = get_library(module->library, module->library);
   std::vector<std::pair<c_prog*, void*>> entries;

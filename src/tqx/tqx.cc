@@ -65,6 +65,7 @@ const void* value::elements(int type) const {
 }
 
 void value::set(int32_t number) const { target()->set_i4(number); }
+void value::set_long64(int64_t number) const { target()->set_i8(number); }
 void value::set(double number) const { target()->set_f8(number); }
 void value::set(const std::string& text) const { target()->set_sg(text); }
 

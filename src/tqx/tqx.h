@@ -10,12 +10,13 @@
 //     for (size_t i = 0; i < in.size(); ++i) out[i] = factor * in[i];
 //   }
 //
-// MAKE_DLL, 'stretch' builds the library.
+// MAKE_DLL, 'stretch', OUTPUT_DIRECTORY='.' builds the library beside it.
 #pragma once
 #include <complex>
 #include <cstdint>
 #include <initializer_list>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace tq {
@@ -72,12 +73,17 @@ public:
   void set(int32_t number) const;
   void set(double number) const;
   void set(const std::string& text) const;
+  template <class T, std::enable_if_t<std::is_integral_v<T> && !std::is_same_v<T, int32_t> && sizeof(T) >= 4, int> = 0>
+  void set(T number) const {  // what may not fit a LONG becomes a LONG64
+    set_long64(int64_t(number));
+  }
   template <class T>
   T* make(std::initializer_list<int> extents) const {  // an array of zeros or empty strings, to be filled
     return static_cast<T*>(make(type_of<T>, extents));
   }
 
 private:
+  void set_long64(int64_t number) const;
   const void* elements(int type) const;
   void* make(int type, std::initializer_list<int> extents) const;
   tq::c_data* source() const;

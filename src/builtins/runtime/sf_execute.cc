@@ -5,6 +5,7 @@ namespace tq {
 
 void sf_execute(const s_arg& a) {
   const std::string text = text_arg(a.args[0], s_arg::pos(0));
+  a.result->set_i2(1);  // also when the text stops the program, which may go on later
   a.result->set_i2(int16_t(a.machine->execute(text)));
 }
 

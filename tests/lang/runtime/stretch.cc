@@ -12,7 +12,10 @@ TQX_ROUTINE(stretch) {
 
 TQX_ROUTINE(greet) {
   const tqx::arguments a(call);
-  a[1].set("Hello, " + a[0].text());
+  const std::string text = "Hello, " + a[0].text();
+  if (text == "Hello, size") a[1].set(text.size());
+  else if (text == "Hello, failure") throw 5;
+  else a[1].set(text);
 }
 
 // Calls a routine of the language for each element; -1 where that fails.
