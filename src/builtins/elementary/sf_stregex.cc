@@ -1,5 +1,8 @@
 // STREGEX: where and how texts match a regular expression (POSIX, extended).
 #include <regex.h>
+
+#include <cstdio>
+
 #include "builtins/elementary/tq_strings.h"
 
 namespace tq {
@@ -19,10 +22,42 @@ bool is_too_deep(const std::string& expression) {
   return false;
 }
 
+// Whether repeats within repeats, which the compiler writes out, make more of an expression than memory holds.
+bool is_too_long(const std::string& expression) {
+  int64_t part = 1;                // copies of the last part, or of what is in it most often
+  std::vector<int64_t> groups{1};  // the most in each open group
+  for (size_t i = 0; i < expression.size(); ++i) {
+    switch (expression[i]) {
+      case '(': groups.push_back(part = 1); break;
+      case ')':
+        part = groups.back();
+        if (groups.size() > 1) groups.pop_back();
+        break;
+      case '{': {
+        int low = 1, high = 0;
+        if (std::sscanf(&expression[i], "{%d,%d", &low, &high) == 0) std::sscanf(&expression[i], "{,%d", &high);
+        part *= std::max({low, high, 1});
+        i = expression.find('}', i);
+        break;
+      }
+      case '+': part *= 2; break;  // one, and any number more
+      case '*': case '?': break;
+      case '[': i = expression.find(']', i + (expression.compare(i + 1, 1, "^") == 0 ? 3 : 2)); part = 1; break;
+      case '\\': ++i; [[fallthrough]];
+      default: part = 1;
+    }
+    if (part > RE_DUP_MAX) return true;
+    groups.back() = std::max(groups.back(), part);
+    if (i == std::string::npos) break;
+  }
+  return false;
+}
+
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
     if (is_too_deep(expression)) throw c_error(err_internal, "groups within groups");
+    if (is_too_long(expression)) throw c_error(err_internal, "repeats within repeats");
     if (const int status = regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) {
       char reason[80];
       regerror(status, &m_regex, reason, sizeof reason);
