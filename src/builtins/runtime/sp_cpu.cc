@@ -35,7 +35,11 @@ static void restore(const s_arg& a) {
   c_data::struct_assign(cpu->kind, saved->data(), cpu->data());
 }
 
+// Whatever the program has stored there.
 static void reset(const s_arg& a) {
+  c_data fresh(c_data::seg_temp);
+  fresh.create_struct(a.session->get_struct("!CPU"));
+  a.session->get_sysvar("CPU")->assign(&fresh);
   const s_host_info& host = c_session::ms_host_info;
   const int vector = host.mmx || host.sse || host.sse2;
   set_field(a, "HW_VECTOR", vector);
