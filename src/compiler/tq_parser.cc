@@ -44,10 +44,16 @@ void c_parser::unexpected() {
   throw s_syntax_error{"syntax error"};
 }
 
+c_parser::c_depth::c_depth(c_parser* parser) : m_depth(parser->m_depth) {
+  if (m_depth == deepest) throw s_syntax_error{"memory exhausted"};
+  parser->m_session->machine->test_stack();
+  ++m_depth;
+}
+
 // ---- operators, loosest first ----
 
 s_operand c_parser::expression() {
-  const c_depth depth(m_depth);
+  const c_depth depth(this);
   s_operand e = peek().code == '{' ? structure() : logical();
   if (!take_if('?')) return e;
   const unsigned otherwise = m_gen->new_label();
@@ -184,7 +190,7 @@ s_operand c_parser::brackets() {
 // "*" follows the pointer that the whole selection behind it gives.
 s_operand c_parser::target_operand() {
   if (!take_if('*')) return part();
-  const c_depth depth(m_depth);
+  const c_depth depth(this);
   s_operand pointer = target_operand();
   return m_gen->deref(pointer);
 }

@@ -90,10 +90,7 @@ private:
   // Constructs within one another, so that no text can exhaust the stack.
   class c_depth {
   public:
-    explicit c_depth(int& depth) : m_depth(depth) {
-      if (m_depth == deepest) throw s_syntax_error{"memory exhausted"};
-      ++m_depth;
-    }
+    explicit c_depth(c_parser* parser);
     ~c_depth() { --m_depth; }
 
   private:

@@ -88,9 +88,12 @@ std::string c_parser::routine(int kind) {
 }
 
 void c_parser::parameter() {
-  if (peek().reserved) throw c_error(err_syntax, "reserved word");
+  const bool is_reserved = peek().reserved;  // only keywords may be called so
   const std::string name = expect_name();
-  if (!take_if('=')) return m_gen->add_parameter(name, "");
+  if (!take_if('=')) {
+    if (is_reserved) throw c_error(err_syntax, "reserved word");
+    return m_gen->add_parameter(name, "");
+  }
   m_gen->add_parameter(expect_name(), name);
 }
 
@@ -154,7 +157,7 @@ void c_parser::must_be_statement() {
 
 // False when no statement begins here.
 bool c_parser::statement() {
-  const c_depth depth(m_depth);
+  const c_depth depth(this);
   m_gen->begin_statement();
   switch (peek().code) {
     case tok_begin: block(); break;

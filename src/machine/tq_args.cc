@@ -11,6 +11,10 @@ namespace {
 
 bool is_extra_source(const std::string& name) { return name == "_EXTRA" || name == "_STRICT_EXTRA"; }
 
+[[noreturn]] void nothing_to_forward(e_errno code) {
+  throw c_error(code, code == err_never_happens ? "_ref_extra not allowed here" : "");
+}
+
 }  // namespace
 
 // Finds the slot of each keyword of the call in key_slots. The call site remembers what was found.
@@ -38,8 +42,9 @@ void c_machine::s_state::match_keywords(const s_call& call, const std::vector<st
   block.cache().word1 = uint32_t(stamp);
 }
 
-// The structure or the names that are given as _EXTRA or _STRICT_EXTRA; null when there are none.
-c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict) {
+// The structure or the names that are given as _EXTRA or _STRICT_EXTRA; null when there are none. Names stand for
+// keywords that the running routine has got through _REF_EXTRA; for others there is the error `missing`.
+c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict, e_errno missing) {
   *strict = call.extra < 0 && call.strict_extra >= 0;
   const int i = call.extra >= 0 ? call.extra : call.strict_extra;
   if (i < 0) return nullptr;
@@ -48,16 +53,18 @@ c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict) {
     if (source->nelem() != 1) throw c_error(err_scalar_required);
     return source;
   }
-  if (source->type == c_data::STRING) return source;
+  if (source->type == c_data::STRING) {
+    if (!refs.belongs_to(index())) nothing_to_forward(missing);
+    return source;
+  }
   if (!source->is_defined()) return nullptr;
   throw c_error(err_invalid_type);
 }
 
-// A keyword that the running routine has got through _REF_EXTRA.
 const s_ref_extra& c_machine::s_state::forwarded(const std::string& name, e_errno missing) {
   for (size_t i = refs.size(); i-- > 0 && refs[i].frame == index();)
     if (refs[i].name == name) return refs[i];
-  throw c_error(missing, missing == err_never_happens ? "_ref_extra not allowed here" : "");
+  nothing_to_forward(missing);
 }
 
 // Binds the keywords of a call where _EXTRA plays a part: some may come out of a source that the caller gives, and some
@@ -210,7 +217,7 @@ void c_machine::s_state::bind_keywords(c_module* routine, const s_call& call, c_
 
   c_extras extras(this, routine, variables);
   bool strict;
-  c_data* const source = extra_source(call, &strict);
+  c_data* const source = extra_source(call, &strict, err_no_ref_extra);
   if (source) extras.take(source, strict && !routine->extra_kind);
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
@@ -240,10 +247,10 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
     if (slot < 0) continue;
-    slots[slot] = read(call.keys[i], 0);
+    slots[slot] = read(call.keys[i], s_arg::key_pos(slot));
   }
   bool strict;
-  if (c_data* source = extra_source(call, &strict)) fill_from_extra(routine, source, strict, level, slots);
+  if (c_data* source = extra_source(call, &strict, err_never_happens)) fill_from_extra(routine, source, strict, level, slots);
 }
 
 void c_machine::s_state::fill_from_extra(c_sys_call* routine, c_data* source, bool strict, s_level& level,

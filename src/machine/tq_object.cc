@@ -107,7 +107,7 @@ unsigned c_machine::find_struct(const std::string& name, bool must) {
   // The procedure holds the constructor with the tags, which must not call it again.
   for (int i = 0; i < n_frames(); ++i)
     if (frame(i).exec->name == definition) return 0;
-  session->resolve_name(definition, arch::call_pro, 0, 0, must ? c_session::fatal : c_session::not_fatal);
+  session->resolve_name(definition, arch::call_pro, 1, 0, must ? c_session::fatal : c_session::not_fatal);
   if (!session->has_pro_code(definition)) return 0;
   s_call call;
   m->call_routine(m->named_routine(definition, arch::call_pro), call, nullptr);
@@ -225,8 +225,10 @@ void c_machine::s_state::drop_destroys(int frame) {
   for (; destroys.belongs_to(frame); destroys.pop()) break_off_destruction(destroys.back().current);
 }
 
-void c_machine::s_state::destroy(uint32_t id, s_call& call) {
-  if (!begin_destruction(id)) return;
+// False when an error has ended CLEANUP, which has been reported.
+bool c_machine::s_state::destroy(uint32_t id, s_call& call) {
+  if (!begin_destruction(id)) return true;
+  bool ok = true;
   try {
     if (c_prog* cleanup = method(class_of(id, 1), "CLEANUP", arch::call_pro, false)) {
       c_data self(c_data::seg_temp), *only_self = &self;
@@ -235,16 +237,19 @@ void c_machine::s_state::destroy(uint32_t id, s_call& call) {
         call.args = &only_self;
       }
       call.self = id;
-      call_routine(cleanup, call, nullptr);
+      ok = call_routine(cleanup, call, nullptr);
     }
   } catch (...) {
     break_off_destruction(id);
     throw;
   }
-  machine->heap_free(id);
+  if (ok) machine->heap_free(id);
+  else break_off_destruction(id);
+  return ok;
 }
 
-// OBJ_DESTROY as a procedure that is called by name.
+// OBJ_DESTROY as a procedure that is called by name, and for what a container holds. An error in CLEANUP ends it there,
+// and with it the program, as one does that OBJ_DESTROY itself meets.
 void c_machine::obj_destroy(const s_arg& a) {
   c_data* objects = a.args[0];
   objects->check_ob(1);
@@ -263,7 +268,7 @@ void c_machine::obj_destroy(const s_arg& a) {
     call.keys = a.keys;
     call.key_names = names.data();
     call.keep_temporaries = true;
-    m->destroy(o.id, call);
+    if (!m->destroy(o.id, call)) throw s_travel{s_travel::stop};
   }
 }
 

@@ -276,7 +276,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void bind_keywords(c_module* routine, const s_call& call, c_data* variables);
   void fill_keywords(c_sys_call* routine, const s_call& call, s_level& level, c_data** slots);
   void fill_from_extra(c_sys_call* routine, c_data* source, bool strict, s_level& level, c_data** slots);
-  c_data* extra_source(const s_call& call, bool* strict);
+  c_data* extra_source(const s_call& call, bool* strict, e_errno missing);
   void match_keywords(const s_call& call, const std::vector<std::string>& keywords, bool takes_more, const void* id,
                       int stamp);
   const s_ref_extra& forwarded(const std::string& name, e_errno missing);
@@ -316,7 +316,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   const arch::t_rcode* destroy_objects(const arch::t_rcode* pc);
   const arch::t_rcode* destroy_next(const arch::t_rcode* pc);
   uint32_t new_object(c_data* class_name);
-  void destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
+  bool destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
   uint32_t heap_id(const c_data* cell) const;  // 0: no heap variable
   bool begin_destruction(uint32_t id);
   void break_off_destruction(uint32_t id);

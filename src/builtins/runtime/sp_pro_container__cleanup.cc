@@ -19,7 +19,15 @@ void sp_pro_container__cleanup(const s_arg& a) {
   call.args = &argument;
   call.session = a.session;
   call.machine = a.machine;
-  a.machine->obj_destroy(call);
+  try {
+    a.machine->obj_destroy(call);
+  } catch (...) {  // the rest stays with the container, which can be destroyed again
+    t_objects& rest = contents(a);
+    for (const uint32_t id : list)
+      if (a.machine->heap_valid(id, c_data::seg_obj)) rest.push_back(id);
+    show_list(a, object, a.args[0]->value.ob.id);
+    throw;
+  }
 }
 
 }  // namespace tq
