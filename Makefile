@@ -22,7 +22,7 @@ bench: build
 	@bench/run $(BUILD)/bin/tq
 
 install: build
-	@cmake --install $(BUILD) --prefix $(PREFIX)
+	@umask 022; cmake --install $(BUILD) --prefix "$(PREFIX)"
 
 clean:
 	rm -rf build build-san
@@ -31,6 +31,8 @@ clean:
 packages:
 	@missing=$$(dpkg-query -W -f='$${db:Status-Status} $${Package}\n' $$(cat packages.txt) 2>/dev/null \
 	  | sed -n 's/^installed //p' | grep -vxFf - packages.txt); \
+	if [ -n "$$missing" ] && [ -n "$(ROOT)" ] && ! command -v sudo >/dev/null; then \
+	  echo "These packages are missing, and there is no sudo to install them:" $$missing; exit 1; fi; \
 	if [ -n "$$missing" ]; then $(APT) update; $(APT) install --no-install-recommends $$missing; fi </dev/null
 
 $(BUILD)/build.ninja: | packages
