@@ -1,6 +1,7 @@
 // The compiler's doors: inputs come and go, units are compiled, and errors are reported with their place.
 #include "compiler/tq_compile.h"
 #include "compiler/tq_parser.h"
+#include "core/tq_failure.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -36,18 +37,19 @@ void c_compiler::emit_lineno() {
 // The line, unless it has just been typed, and marks under the last token.
 void c_compiler::s_state::show_place(const c_parser& parser) {
   const c_input* input = inputs.top();
-  if (input->kind != c_input::command) session->err->write_nl(input->last_line);
+  if (input->kind != c_input::command || input->line_number) session->err->write_nl(input->last_line);
   session->err->write_nl(parser.marks());
 }
 
 void c_compiler::s_state::report(const c_error& error) {
+  const c_spare_memory spare;
   const c_input* input = inputs.top();
   std::string text = "% Error: ";
   session->keep_error(error.code, text, error.print());
   text += c_error::ms_last;
   const c_exec* target = parser->target();
   if (target && target->kind == c_exec::kind_routine) text += " in " + target->name;
-  if (input->kind == c_input::file) text += " at " + input->name + ":" + std::to_string(input->line_number);
+  if (input->kind != c_input::string) text += input->place();
   session->err->write_nl(text);
 }
 
@@ -76,7 +78,7 @@ int c_compiler::s_state::run(F&& parse) {
   } catch (const c_error& e) {
     report(e);
   } catch (const std::bad_alloc&) {
-    report(c_error(err_operation_failed, "out of memory"));
+    report(caught_error());
   }
   if (c_exec* target = parser.target(); target && target->kind == c_exec::kind_routine) target->reset();
   return 1;

@@ -35,6 +35,11 @@ int c_input::read(char* buffer, int capacity) {
   return int(n + n_end);
 }
 
+std::string c_input::place() const {
+  if (!line_number) return "";
+  return (name.empty() ? " at line " : " at " + name + ":") + std::to_string(line_number);
+}
+
 // Lines that begin with ";#tq " are code for this system and comments for others.
 int c_input::empty() {
   for (;;) {

@@ -121,7 +121,7 @@ public:
   int token_start = 0;  // columns of the last token, for the caret of error reports
   int token_end = 0;
   int line_complete = 0;
-  int line_number = 0;
+  int line_number = 0;  // of a line that is typed: 0
   std::string line;       // being handed over
   std::string last_line;  // the one most recently started
   std::string name;
@@ -132,6 +132,7 @@ public:
   virtual int read(char* buffer, int capacity);
   // Reads the next line that holds code into `line`; 0 at the end. Mode 1: a statement, 2: data, with this prompt.
   virtual int read_line(int mode, const std::string& prompt) = 0;
+  std::string place() const;  // for error reports: " at file:line"
   int empty();  // whether the line holds nothing to compile; takes the mark off directive lines
 
   static int ms_echo;

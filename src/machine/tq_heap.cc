@@ -1,4 +1,5 @@
 // The heap of pointers and objects: cells that live outside any routine, named by ids that are never reused.
+#include "core/tq_failure.h"
 #include "machine/tq_help.h"
 #include "machine/tq_state.h"
 
@@ -108,6 +109,7 @@ private:
 }  // namespace
 
 unsigned c_machine::heap_new(c_data::e_segment segment) {
+  session->heap_ids.push_back(0);
   uint32_t slot;
   if (!session->heap_free.empty()) {
     slot = session->heap_free.back();
@@ -117,7 +119,7 @@ unsigned c_machine::heap_new(c_data::e_segment segment) {
     session->heap_cells.emplace_back();
   }
   session->heap_cells[slot].segment = segment;
-  session->heap_ids.push_back(slot);
+  session->heap_ids.back() = slot;
   return unsigned(session->heap_ids.size() - 1);
 }
 
@@ -164,6 +166,7 @@ void c_machine::s_state::break_off_destruction(uint32_t id) { session->heap_ids[
 
 // Without a root: frees what nothing refers to. With one: frees what it refers to. type: POINTER, OBJREF or both.
 void c_machine::heap_gc(c_data* root, int type, int verbose) {
+  const c_spare_memory spare;  // the heap may hold all other
   std::vector<uint32_t> selected;
   {
     c_marker marker(session);

@@ -1,7 +1,7 @@
 // Runs code objects and takes what ends them early: errors with ON_IOERROR, CATCH and ON_ERROR, stops, breakpoints and
 // Ctrl-C. A run that a built-in routine starts is closed: it leaves the activations as it found them. What belongs to
 // an activation further out travels there as an exception; only the outermost run may stay stopped.
-#include <new>
+#include "core/tq_failure.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
 
@@ -42,21 +42,6 @@ const t_rcode* after_failure(const c_exec* exec, const t_rcode* pc) {
 void write_lines(c_file_unit* unit, const std::string& text) {
   for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
     unit->write_nl(text.substr(at, end - at));
-}
-
-// Other exceptions, such as exhausted memory, are errors like any other.
-c_error as_error(std::exception_ptr e) {
-  try {
-    std::rethrow_exception(e);
-  } catch (const c_error& error) {
-    return error;
-  } catch (const std::bad_alloc&) {
-    return c_error(err_operation_failed, "out of memory");
-  } catch (const std::exception& other) {
-    return c_error(err_operation_failed, other.what());
-  } catch (...) {
-    return c_error(err_operation_failed, "unknown exception");
-  }
 }
 
 }  // namespace
@@ -141,8 +126,8 @@ c_machine::s_state::e_outcome c_machine::s_state::recover(std::exception_ptr exc
   } catch (const std::string& event) {
     return handle_event(event, base, nested);
   } catch (...) {
+    return handle_error(caught_error(), base, nested);
   }
-  return handle_error(as_error(exception), base, nested);
 }
 
 // Sends an outcome on to the run that owns the activation, or lets it take effect here.
@@ -193,12 +178,14 @@ int c_machine::s_state::catching_frame() {
 }
 
 c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& error, int base, bool nested) {
+  const c_spare_memory spare;
   std::string report = "% Error: ";
   if (failed) report += failed->name + ": ";
   failed = nullptr;
   std::string name;
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
+  if (name == "<expr>") name = "(expr)";
   const std::string message = error.format(name);
   session->keep_error(error.code, report, message);
   report += message + "\n";
@@ -245,11 +232,11 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string
 
 // RETURN typed at the prompt ends the routine that is stopped there, and its caller goes on.
 c_machine::s_state::e_outcome c_machine::s_state::return_typed() {
+  machine->err->write_nl("RETURN");
   if (index() == 0) {
     machine->err->write_nl("% Error: " + c_error(err_illegal_return).print());
     return stop_after_error;
   }
-  machine->err->write_nl("RETURN");
   leave();
   if (top->exec->kind == c_exec::kind_main_program) return stop;
   left_purpose = top->purpose;

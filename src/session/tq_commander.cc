@@ -5,6 +5,7 @@
 
 #include "compiler/tq_compile.h"
 #include "convert/tq_convert.h"
+#include "core/tq_failure.h"
 #include "core/tq_osdep.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
@@ -38,10 +39,14 @@ void c_session::commander(const std::vector<std::string>& batch_files) {
 }
 
 void c_session::print_error(const std::string& message) {
-  std::string text = "% Error: " + message;
-  if (const c_input* in = compiler->input(); in && in->line_number)
-    text += " at " + in->name + ":" + std::to_string(in->line_number);
-  err->write_nl(text);
+  const c_input* in = compiler->input();
+  err->write_nl("% Error: " + message + (in ? in->place() : ""));
+}
+
+// Reports the exception that is being handled.
+void c_session::report_caught() {
+  const c_spare_memory spare;
+  print_error(caught_error().print());
 }
 
 // Reads the current input to its end. Ctrl-C ends batch files before their next line, which would run in the scope of
@@ -55,8 +60,8 @@ void c_session::read_lines() {
       if (is_typed) c_signal::end_batch = 0;
       run_line(in->line);
     }
-  } catch (const c_error& error) {
-    print_error(error.print());
+  } catch (...) {
+    report_caught();
   }
 }
 
@@ -76,10 +81,8 @@ void c_session::run_line(const std::string& line) {
       default:
         if (compiler->compile() == 0) machine->run(command);
     }
-  } catch (const c_error& error) {
-    print_error(error.print());
-  } catch (const std::exception& error) {
-    print_error(error.what());
+  } catch (...) {
+    report_caught();
   }
 }
 
@@ -101,17 +104,20 @@ void c_session::run_batch(const std::vector<std::string>& files) {
       const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::main_level);
       read_lines();
     }
-  } catch (const c_error& error) {
-    print_error(error.print());
+  } catch (...) {
+    report_caught();
   }
 }
 
+// After an error in one of them there is no main program.
 void c_session::compile_files(const std::vector<std::string>& files) {
+  bool failed = false;
   for (const std::string& file : files) {
     const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::routine_file);
     if (ms_options->get_int_opt("print")) c_input::ms_echo = 1;
-    compiler->compile();
+    failed |= compiler->compile() != 0;
   }
+  if (failed) main_module->reset();
 }
 
 // Values of the main level may be in use by routines that have stopped, so those end first.
@@ -161,7 +167,8 @@ void c_session::run_command(const std::string& line) {
       return;
     case cmd_skip: {
       int n = 1;
-      if (!words.empty()) c_cvt_util::str_to_num_throw(words[0].c_str(), n);
+      if (!words.empty() && c_cvt_util::str_to_num(words[0].c_str(), n, 10) != err_last)
+        throw c_error(err_read_error);
       return machine->skip(n);
     }
     case cmd_reset_session:

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "core/tq_failure.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
@@ -143,6 +144,7 @@ static void start(int argc, char** argv) {
   c_session::ms_startup = startup_files();
 
   c_session* session = new c_session;
+  c_spare_memory();  // sets it aside
   print_banner(session->err);
   if (c_session::ms_options->get_int_opt("v")) print_host(session->out);
   session->startup();
@@ -154,8 +156,9 @@ static void start(int argc, char** argv) {
 extern "C" int tqmain(int argc, char** argv, char** envp) {
   try {
     tq::start(argc, argv);
-  } catch (const tq::c_error& error) {
-    std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
+  } catch (...) {
+    const tq::c_spare_memory spare;
+    std::fprintf(stderr, "%% Error: %s\n", tq::caught_error().print().c_str());
     return 1;
   }
   tq::c_session::exit();

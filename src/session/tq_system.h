@@ -213,6 +213,7 @@ private:
   void forget_main_program();
   bool is_quiet();  // whether the search for routines prints nothing
   void print_error(const std::string& message);
+  void report_caught();
 
   bool m_is_starting = false;  // the start-up files run
   // Units -2 to 128. The table leads to them: with --output, unit -1 is unit -2.

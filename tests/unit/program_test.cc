@@ -219,7 +219,8 @@ TEST_F(program, batch_files_and_input) {
 
 TEST_F(program, shows_where_a_statement_is_wrong) {
   write("a.pro", "x = 'é' = 3\n\ty = [1,\t2 3]\nz = 1 + $\n");
-  const s_result r = run({"a.pro"}, "x = = 1\n");
+  const s_result r = run({"a.pro"}, "x = 0\nx = = 1\n");
+  EXPECT_NE(r.err.find("\nx = = 1\n    ^\n% Error: syntax error (syntax error) at line 2\n"), std::string::npos) << r.err;
   for (const char* text : {"x = 'é' = 3\n        ^\n", "\ty = [1,\t2 3]\n\t       \t  ^\n", "z = 1 + $\n        ^\n"})
     EXPECT_NE(r.err.find(std::string("\n") + text + "% Error: syntax error"), std::string::npos) << text << r.err;
 }
@@ -260,6 +261,10 @@ TEST_F(program, lives_without_home_and_terminal) {
   const s_result r = run({}, "print, 1+2\n", {"HOME=/nowhere", "DISPLAY="});
   EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "       3\n\n");
+
+  write("a.pro", "print, 'runs'\n");  // even where its working directory is gone
+  EXPECT_EQ(run({}, "spawn, 'tq=$(readlink /proc/$PPID/exe); mkdir a; cd a; rmdir ../a; \"$tq\" \"$HOME/../a.pro\" </dev/null'")
+                .out, "runs\n\n\n");
 }
 
 // Files are whole after a signal, though not after a second one, and the journal is whole at any time.
@@ -291,11 +296,17 @@ TEST_F(program, ends_in_order_on_signals) {
 TEST_F(program, lives_in_little_address_space) {
   write("small.pro", "a = fltarr(300, 300) + 1 & p = ptrarr(99)\nfor i = 0, 98 do p[i] = ptr_new(bytarr(20000000))\n"
                      "b = a # a\nptr_free, p & b = a # a & print, b[0]\n"
-                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n");
+                     "t = strarr(5000000) + 'a text that needs memory of its own'\nprint, 'alive'\n"
+                     "t = 0 & p = ptr_new() & while 1 do p = ptr_new({next: p, d: dblarr(1000)})\nprint, 'alive'\n"
+                     "p = 0 & heap_gc & p = dblarr(10000000)\nprint, 'alive'\n");
   const s_result r = run({}, "spawn, 'ulimit -v 600000; /proc/$PPID/exe --ncpu=2 small < /dev/null'\n");
-  EXPECT_EQ(r.out, "      300.000\nalive\n\n\n");
-  for (const char* line : {"2", "3", "5"})
+  EXPECT_EQ(r.out, "      300.000\nalive\nalive\nalive\n\n\n");
+  for (const char* line : {"2", "3", "5", "7"})
     EXPECT_NE(r.err.find(std::string("$MAIN$          ") + line + "  small.pro"), std::string::npos) << r.err;
+  EXPECT_EQ(r.err.find("small.pro:"), std::string::npos) << r.err;
+
+  write("deep.pro", "s = execute('x = ' + strjoin(replicate('(', 20000)) + '1' + strjoin(replicate(')', 20000)))\nprint, 'on'\n");
+  EXPECT_EQ(run({}, "spawn, 'ulimit -s 256; /proc/$PPID/exe deep </dev/null'\n").out, "on\n\n\n");
 }
 #endif
 
