@@ -1,6 +1,8 @@
 // The search for extremes. Of equal ones the first counts. A NaN at the start stays, as nothing compares with it.
 #include "builtins/reduce/tq_minmax.h"
+#include <cstring>
 #include "builtins/reduce/tq_lines.h"
+#include "builtins/tq_wide.h"
 
 namespace tq {
 
@@ -89,6 +91,39 @@ s_extremes<T, skip_nan> search(int32_t n, const T* v) {
   return found[0];
 }
 
+// The range of n real numbers, many at a time. False when there are too few, and where a NaN or a negative zero makes
+// their order visible.
+template <class T>
+bool find_plain(const T* v, int64_t n, s_range<T>& range) {
+  typedef T t_lanes __attribute__((vector_size(32)));
+  typedef std::conditional_t<sizeof(T) == 4, int32_t, int64_t> t_bits __attribute__((vector_size(32)));
+  constexpr int width = sizeof(t_lanes) / sizeof(T), rows = 4;  // rows do not wait for each other
+  if (n < width * rows) return false;
+  const t_bits negative_zero = t_bits(-t_lanes{});
+  t_lanes low[rows], high[rows];
+  std::fill_n(low, rows, t_lanes{} + v[0]);
+  std::fill_n(high, rows, low[0]);
+  t_bits special{};
+  for (int64_t i = 0; i < n; i += width * rows) {
+    const T* const from = v + std::min(i, n - width * rows);  // the last ones may take part twice
+#pragma GCC unroll 4
+    for (int k = 0; k < rows; ++k) {
+      t_lanes x;
+      std::memcpy(&x, from + k * width, sizeof x);
+      low[k] = x < low[k] ? x : low[k];
+      high[k] = x > high[k] ? x : high[k];
+      special |= (x != x) | (t_bits(x) == negative_zero);
+    }
+  }
+  int any = 0;
+  range = {low[0][0], high[0][0]};
+  for (int k = 0; k < width; ++k) {
+    any |= special[k] != 0;
+    for (int r = 0; r < rows; ++r) range = {std::min(range.min, low[r][k]), std::max(range.max, high[r][k])};
+  }
+  return !any;
+}
+
 // Takes the elements after the first in pairs, which saves a comparison. Which element of a pair with a NaN takes part
 // is visible in the results.
 template <class T>
@@ -101,6 +136,12 @@ s_range<T> search_pairs(int32_t n, const T* v) {
   std::vector<s_range<T>> found(pairs / block + 1, {v[0], v[0]});
   run_blocks(pairs, block, parallel_from / 2, [&](int32_t number, int32_t first, int32_t count) {
     s_range<T> r = found[number];
+    if constexpr (std::is_floating_point_v<T>) {
+      s_range<T> plain;
+      bool is_plain = false;
+      run_vectors([&] { is_plain = find_plain(v + 1 + 2 * int64_t(first), 2 * int64_t(count), plain); });
+      if (is_plain) return add(found[number], plain.min, plain.max);
+    }
     for (const T *p = v + 1 + 2 * int64_t(first), *end = p + 2 * int64_t(count); p != end; p += 2) {
       const bool rises = p[1] > p[0];
       add(r, rises ? p[0] : p[1], rises ? p[1] : p[0]);
