@@ -7,7 +7,7 @@ BUILD    := $(if $(SANITIZE),build-san,build)
 ROOT     := $(if $(filter-out 0,$(shell id -u)),sudo)
 APT      := $(ROOT) env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600
 
-.PHONY: build run test bench install packages clean
+.PHONY: build run test bench install packages packages-test clean
 
 build: $(BUILD)/build.ninja
 	@ninja -C $(BUILD) $(if $(JOBS),-j$(JOBS))
@@ -15,10 +15,10 @@ build: $(BUILD)/build.ninja
 run: build
 	@$(BUILD)/bin/tq
 
-test: build
+test: packages-test build
 	@tests/run --tq $(BUILD)/bin/tq
 
-bench: build
+bench: packages-test build
 	@bench/run $(BUILD)/bin/tq
 
 install: build
@@ -27,13 +27,17 @@ install: build
 clean:
 	rm -rf build build-san
 
-# Only what the machine lacks is installed, so that nothing here needs a network once everything is there.
-packages:
-	@missing=$$(dpkg-query -W -f='$${db:Status-Status} $${Package}\n' $$(cat packages.txt) 2>/dev/null \
-	  | sed -n 's/^installed //p' | grep -vxFf - packages.txt); \
-	if [ -n "$$missing" ] && [ -n "$(ROOT)" ] && ! command -v sudo >/dev/null; then \
+# Only what the machine lacks is installed, so that nothing here needs a network once everything is there. What is new
+# may add to the build.
+packages: packages.txt
+packages-test: packages.txt packages-test.txt
+packages packages-test:
+	@missing=$$(dpkg-query -W -f='$${db:Status-Status} $${Package}\n' $$(cat $^) 2>/dev/null \
+	  | sed -n 's/^installed //p' | cat $^ - | sort | uniq -u); \
+	if [ -z "$$missing" ]; then exit; fi; \
+	if [ -n "$(ROOT)" ] && ! command -v sudo >/dev/null; then \
 	  echo "These packages are missing, and there is no sudo to install them:" $$missing; exit 1; fi; \
-	if [ -n "$$missing" ]; then $(APT) update; $(APT) install --no-install-recommends $$missing; fi </dev/null
+	$(APT) update && $(APT) install --no-install-recommends $$missing </dev/null && rm -f build*/build.ninja
 
 $(BUILD)/build.ninja: | packages
 	@cmake -S . -B $(BUILD) -G Ninja -DSANITIZE=$(if $(SANITIZE),ON,OFF)
