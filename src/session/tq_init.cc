@@ -6,6 +6,7 @@
 
 #include "compiler/tq_compile.h"
 #include "core/tq_util.h"
+#include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
 #include "session/tq_system.h"
@@ -35,6 +36,8 @@ void c_session::init() {
   machine->thread_pool_reconfig();
   if (!compiler) compiler = new c_compiler(this);
   add_builtins();
+  graphics = std::make_unique<c_graphics>();
+  graphics->set_plot(c_device_type::find("X") ? "X" : "NULL");
 }
 
 // Number 0 of each table names nothing.

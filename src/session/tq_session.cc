@@ -4,6 +4,7 @@
 
 #include "compiler/tq_compile.h"
 #include "core/tq_osdep.h"
+#include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
 #include "session/tq_modules.h"
@@ -55,6 +56,12 @@ void c_session::close_files() {
   }
 }
 
+// The output files of the devices are finished first, in the same way.
+void c_session::close_graphics() {
+  graphics->close([&](const std::string& message) { print_error(message); });
+  graphics.reset();
+}
+
 template <class T>
 static void delete_all(T& objects) {
   for (auto* object : objects) delete object;
@@ -65,6 +72,7 @@ static void delete_all(T& objects) {
 // directory stack. What others see comes first, files last. Values go before the structures that describe them, and
 // routines before the libraries they are in.
 void c_session::reset() {
+  close_graphics();
   close_files();
   delete machine;
   machine = nullptr;

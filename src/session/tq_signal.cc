@@ -19,6 +19,7 @@ volatile std::sig_atomic_t c_signal::end_batch = 0;
 volatile std::sig_atomic_t c_signal::ending = 0;
 volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
+void (*c_signal::serve_windows)(int, int) = nullptr;
 
 // Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun.
 static int raised = -1;
@@ -72,6 +73,7 @@ void c_signal::handle_terminal() {
 }
 
 bool c_signal::wait_for_input(int fd) {
+  if (serve_windows) serve_windows(fd, raised);
   pollfd channels[] = {{fd, POLLIN, 0}, {raised, POLLIN, 0}};
   while (poll(channels, 2, -1) < 0 && errno == EINTR) {}
   eventfd_t count;

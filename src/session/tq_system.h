@@ -13,11 +13,10 @@
 namespace tq {
 
 class c_compiler;
-class c_device;
-class c_drawable;
 class c_fields;
 class c_file_unit;
 class c_getopt;
+class c_graphics;
 class c_input_command;
 class c_widget;
 
@@ -40,6 +39,8 @@ public:
   static void handle_terminal();
   // Waits until the channel can be read. False when one of the flags above was raised, also just before the wait.
   static bool wait_for_input(int fd);
+  // Does the waiting once there are windows, which it serves meanwhile: until one of the two channels can be read.
+  static void (*serve_windows)(int fd, int raised);
   static void clear_math(int mask);
 
   using t_handler = void (*)(int);
@@ -106,6 +107,7 @@ public:
   std::vector<uint32_t> heap_free;
   std::map<uint32_t, std::vector<uint32_t>> containers;  // the objects in each object of class PRO_CONTAINER
 
+  std::unique_ptr<c_graphics> graphics;  // devices and windows
   std::vector<std::string> directories;  // PUSHD and POPD
   int n_builtin_structures = 0;
 
@@ -198,6 +200,7 @@ private:
   unsigned add_sys(c_assoc_array<unsigned, c_prog*>& table, const s_builtin* row);
   unsigned add_usr(c_assoc_array<unsigned, c_prog*>& table, const std::string& name, int kind);
   void close_files();
+  void close_graphics();
   bool add_module_routine(const s_builtin& row, int module, int first_free);
   void register_directory(const std::string& directory, int first_free);
   void recode_callers(size_t replaced_before);

@@ -97,13 +97,13 @@ static c_fields axis_fields(float margin_low, float margin_high) {
   return a;
 }
 
-// What the device without output says of itself.
+// Filled by the device that is selected.
 static c_fields device_fields() {
   c_fields d;
-  d.add("NAME", "NULL").add("X_SIZE", 640).add("Y_SIZE", 512).add("X_VSIZE", 640).add("Y_VSIZE", 512);
-  d.add("X_CH_SIZE", 6).add("Y_CH_SIZE", 10).add("X_PX_CM", 40.f).add("Y_PX_CM", 40.f);
-  d.add("N_COLORS", 1 << 24).add("TABLE_SIZE", 256).add("FILL_DIST", 0).add("WINDOW", -1).add("UNIT", 0);
-  d.add("FLAGS", 0x204bc).empty("ORIGIN", c_data::LONG, {2}).empty("ZOOM", c_data::LONG, {2});
+  d.add("NAME", "").add("X_SIZE", 0).add("Y_SIZE", 0).add("X_VSIZE", 0).add("Y_VSIZE", 0);
+  d.add("X_CH_SIZE", 0).add("Y_CH_SIZE", 0).add("X_PX_CM", 0.f).add("Y_PX_CM", 0.f);
+  d.add("N_COLORS", 0).add("TABLE_SIZE", 0).add("FILL_DIST", 0).add("WINDOW", 0).add("UNIT", 0);
+  d.add("FLAGS", 0).empty("ORIGIN", c_data::LONG, {2}).empty("ZOOM", c_data::LONG, {2});
   return d;
 }
 

@@ -1,5 +1,6 @@
 // HELP: describes values and the variables in scope, or lists one kind of session state.
 #include "builtins/runtime/tq_help_listings.h"
+#include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
 
@@ -32,7 +33,7 @@ void list_sysvars(const s_help& h) {
 void last_message(const s_help& h) { h.out->write(c_error::ms_last, 1); }
 void traceback(const s_help& h) { h.call.machine->print_traceback(h.out, ""); }
 void nothing(const s_help&) {}
-void devices(const s_help&) { throw c_error(err_not_implemented, "/DEVICE"); }
+void devices(const s_help& h) { h.call.machine->print(h.call.session->graphics->device->help()); }
 
 // The last listing in this order whose keyword is given is shown.
 struct s_listing {

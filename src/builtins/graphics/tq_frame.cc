@@ -1,0 +1,393 @@
+// The frame of the routines that draw: their keywords and the arguments that several share.
+#include "builtins/graphics/tq_frame.h"
+
+#include <algorithm>
+
+#include "builtins/reduce/tq_minmax.h"
+
+namespace tq {
+
+// ---- keywords by name ----
+
+int c_named_keys::place(const std::string& name) const {
+  const std::vector<std::string>& names = *m_arg.key_names;
+  const auto at = std::lower_bound(names.begin(), names.end(), name);
+  return at == names.end() || *at != name ? -1 : int(at - names.begin());
+}
+
+c_data* c_named_keys::output(const std::string& name) const {
+  const int i = m_arg.keys ? place(name) : -1;
+  return i < 0 ? nullptr : m_arg.key(i);
+}
+
+const c_data* c_named_keys::get(const std::string& name) const {
+  const c_data* value = output(name);
+  return value && value->is_defined() ? value : nullptr;
+}
+
+bool c_named_keys::flag(const std::string& name, bool otherwise) const {
+  const c_data* value = get(name);
+  return value ? value->key_set() : otherwise;
+}
+
+template <class T>
+static void convert(const c_data& v, int n, c_data::e_type type, T* out) {
+  c_data::cvt(n, v.type, int(v.kind), v.data(), type, 0, out);
+}
+
+bool c_named_keys::read(const std::string& name, int& v) const {
+  const c_data* value = get(name);
+  if (!value) return false;
+  value->check_scalar(pos(name));
+  v = value->cvt_im();
+  return true;
+}
+
+bool c_named_keys::read(const std::string& name, int& v, int low, int high) const {
+  int given;
+  if (!read(name, given)) return false;
+  if (given < low || given > high) throw c_error(err_range, pos(name));
+  v = given;
+  return true;
+}
+
+bool c_named_keys::read(const std::string& name, double& v) const {
+  const c_data* value = get(name);
+  if (value) value->check_scalar(pos(name));
+  return read_one(name, v);
+}
+
+bool c_named_keys::read_one(const std::string& name, double& v) const {
+  const c_data* value = get(name);
+  if (!value) return false;
+  if (value->nelem() != 1) throw c_error(err_scalar_required, pos(name));
+  value->check_numstr(pos(name));
+  convert(*value, 1, c_data::DOUBLE, &v);
+  return true;
+}
+
+bool c_named_keys::read_first(const std::string& name, double& v) const {
+  const c_data* value = get(name);
+  if (value) convert(*value, 1, c_data::DOUBLE, &v);
+  return value;
+}
+
+bool c_named_keys::read_first(const std::string& name, std::string& v) const {
+  return read_list(name, &v, 1);
+}
+
+bool c_named_keys::read_pair(const std::string& name, double* v) const {
+  const c_data* value = get(name);
+  if (!value) return false;
+  value->check_array(pos(name));
+  value->check_size(2, pos(name));
+  convert(*value, 2, c_data::DOUBLE, v);
+  return true;
+}
+
+bool c_named_keys::read_list(const std::string& name, double* v, int n) const {
+  const c_data* value = get(name);
+  if (!value) return false;
+  std::fill_n(v, n, 0.);
+  convert(*value, std::min(n, value->nelem()), c_data::DOUBLE, v);
+  return true;
+}
+
+bool c_named_keys::read_list(const std::string& name, std::string* v, int n) const {
+  const c_data* value = get(name);
+  if (!value) return false;
+  c_data texts;
+  c_data::cvt_to_string(value, &texts);
+  std::fill_n(v, n, std::string());
+  std::copy_n(texts.elems<std::string>(), std::min(n, texts.nelem()), v);
+  return true;
+}
+
+// ---- what all drawing routines have ----
+
+c_drawing_call::c_drawing_call(const s_arg& a)
+    : a(a), keys(a), device(*a.session->graphics->device), is_ready(device.is_ready()), plot(device.plot()) {}
+
+void c_drawing_call::read_pen() {
+  m_color = *sysvar<int32_t>("P", "COLOR");
+  m_linestyle = *sysvar<int32_t>("P", "LINESTYLE");
+  m_thick = *sysvar<float>("P", "THICK");
+  m_t3d = keys.flag("t3d", *sysvar<int32_t>("P", "T3D"));
+  keys.read("color", m_color);
+  keys.read("linestyle", m_linestyle);
+  keys.read("thick", m_thick);
+  const bool is_device = keys.flag("device"), is_normal = keys.flag("normal");
+  if (keys.flag("data") + is_device + is_normal > 1) throw c_error(err_keyword_combination, "");
+  m_coord = is_device ? c_device::COORD_DEVICE : is_normal ? c_device::COORD_NORMAL : c_device::COORD_DATA;
+}
+
+void c_drawing_call::set_pen() {
+  if (m_thick < 0) throw c_error(err_range, keys.pos("thick"));
+  int* multi = sysvar<int32_t>("P", "MULTI");
+  multi[1] = std::max(multi[1], 1);
+  multi[2] = std::max(multi[2], 1);
+  std::copy_n(c_device::ms_last_multi, 5, plot.m_multi);
+
+  plot.m_device = &device;
+  plot.m_coord = m_coord;
+  plot.m_color = m_color;
+  plot.m_linestyle = std::clamp(m_linestyle, 0, 5);
+  plot.m_thick = m_thick;
+  plot.m_zvalue = m_zvalue;
+  plot.m_zvalue_set = m_zvalue_set;
+  plot.m_t3d = m_t3d;
+  plot.m_t = c_plot_t3d();
+  if (m_t3d) std::copy_n(sysvar<double>("P", "T"), 16, plot.m_t.m_matrix);
+}
+
+void c_drawing_call::read_symbol() {
+  plot.m_psym = *sysvar<int32_t>("P", "PSYM");
+  plot.m_symsize = 1;
+  keys.read("psym", plot.m_psym, -10, 10);
+  double size = 1;
+  keys.read("symsize", size);
+  if (size < 0) throw c_error(err_range, keys.pos("symsize"));
+  plot.m_symsize = size;
+}
+
+void c_drawing_call::read_zvalue() {
+  double z;
+  m_zvalue_set = keys.read_one("zvalue", z);
+  if (!m_zvalue_set) return;
+  if (!(z >= 0 && z <= 1)) throw c_error(err_range, keys.pos("zvalue"));
+  m_zvalue = z;
+}
+
+// The numbers of a value as DOUBLE, behind some free elements.
+static void take_numbers(const c_data& v, c_data& out, int skip = 0) {
+  out.create_vector(c_data::DOUBLE, v.nelem() + skip, c_data::no_zero);
+  convert(v, v.nelem(), c_data::DOUBLE, out.elems<double>() + skip);
+}
+
+static void count_up(c_data& out, int n, double from) {
+  out.create_vector(c_data::DOUBLE, n, c_data::no_zero);
+  for (int i = 0; i < n; ++i) out.elems<double>()[i] = from + i;
+}
+
+void c_drawing_call::read_curve() {
+  const c_data& first = *a.args[0];
+  first.check_def(s_arg::pos(0));
+  const int n = first.nelem();
+  if (a.count < 2) {
+    take_numbers(first, plot.m_y);
+    return count_up(plot.m_x, n, 0);
+  }
+  const c_data& second = *a.args[1];
+  second.check_array(s_arg::pos(1));
+  second.check_pod(s_arg::pos(1));
+  second.check_size(n, s_arg::pos(1));
+  take_numbers(first, plot.m_x);
+  take_numbers(second, plot.m_y);
+}
+
+// The columns of a 2 x n or 3 x n array.
+static void split_points(const c_data& points, c_data* const* out, int skip) {
+  if (!points.is_array() || points.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  const int width = points.desc->extent(0), n = points.desc->extent(1);
+  if (width != 2 && width != 3) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (int64_t(width) * (n + skip) >= 1 << 28) throw c_error(err_too_many_elements);
+  c_data all;
+  take_numbers(points, all);
+  for (int k = 0; k < 3; ++k) {
+    out[k]->create_vector(c_data::DOUBLE, n + skip, c_data::zero);
+    for (int i = 0; i < n && k < width; ++i) out[k]->elems<double>()[i + skip] = all.elems<double>()[i * width + k];
+  }
+}
+
+void c_drawing_call::read_points(int skip) {
+  for (int i = 0; i < a.count; ++i) a.args[i]->check_num(s_arg::pos(i));
+  c_data* const out[] = {&plot.m_x, &plot.m_y, &plot.m_z};
+  if (a.count == 1) return split_points(*a.args[0], out, skip);
+  const int n = a.args[0]->nelem();
+  for (int i = 1; i < a.count; ++i)
+    if (a.args[i]->nelem() != n) throw c_error(err_size_mismatch, s_arg::pos(i));
+  for (int i = 0; i < a.count; ++i) take_numbers(*a.args[i], *out[i], skip);
+  if (a.count == 2) plot.m_z.create_vector(c_data::DOUBLE, n + skip, c_data::zero);
+}
+
+void c_drawing_call::draw(void (c_plot_data::*operation)()) {
+  struct s_release {
+    c_plot_data& plot;
+    ~s_release() { plot.release_data(); }
+  } release{plot};
+  device.init();
+  try {
+    (plot.*operation)();
+  } catch (...) {
+    device.end_all();
+    device.fini();
+    throw;
+  }
+  device.fini();
+}
+
+// ---- what begins a plot ----
+
+void c_plot_call::read_axis(int axis, int style) {
+  const char* const variable = axis_names[axis];
+  s_axis_request& r = m_axes[axis];
+  r.ticks = *sysvar<int32_t>(variable, "TICKS");
+  r.minor = *sysvar<int32_t>(variable, "MINOR");
+  r.style = style;
+  r.title = *sysvar<std::string>(variable, "TITLE");
+  std::copy_n(sysvar<double>(variable, "TICKV"), c_plot_axis::max_ticks, r.tickv);
+  std::copy_n(sysvar<std::string>(variable, "TICKNAME"), c_plot_axis::max_ticks, r.tickname);
+  std::copy_n(sysvar<std::string>(variable, "TICKFORMAT"), c_plot_axis::max_formats, r.tickformat);
+  const float own_length = *sysvar<float>(variable, "TICKLEN"), own_size = *sysvar<float>(variable, "CHARSIZE");
+  r.ticklen = own_length ? own_length : *sysvar<float>("P", "TICKLEN");
+  r.charsize = own_size ? own_size : m_charsize;
+
+  const std::string letter = lower(variable);
+  keys.read(letter + "minor", r.minor);
+  keys.read(letter + "ticks", r.ticks, 0, c_plot_axis::max_ticks - 1);
+  keys.read_first("ticklen", r.ticklen);
+  keys.read_first(letter + "ticklen", r.ticklen);
+  double size;
+  if (keys.read_first("charsize", size) && size) r.charsize = size;
+  if (keys.read_first(letter + "charsize", size) && size) r.charsize *= size;
+  keys.read_list(letter + "tickv", r.tickv, c_plot_axis::max_ticks);
+  keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks);
+  keys.read_list(letter + "tickformat", r.tickformat, c_plot_axis::max_formats);
+  keys.read(letter + "style", r.style, 0, 31);
+  keys.read(letter + "gridstyle", r.gridstyle, 0, 5);
+  keys.read_first(letter + "title", r.title);
+}
+
+void c_plot_call::read_position() {
+  plot.m_position_given = plot.m_region_given = 0;
+  const float* region = sysvar<float>("P", "REGION");
+  if (region[0] != region[2]) {
+    std::copy_n(region, 4, plot.m_region);
+    plot.m_region_given = 1;
+  }
+  const float* position = sysvar<float>("P", "POSITION");
+  if (position[0] != position[2]) {
+    std::copy_n(position, 4, plot.m_position);
+    plot.m_position[4] = 0;
+    plot.m_position[5] = 1;
+    plot.m_position_given = 1;
+  }
+
+  const c_data* given = keys.get("position");
+  if (!given) return;
+  const int place = keys.pos("position"), n = given->nelem();
+  given->check_array(place);
+  if (n != 4 && n != 6) throw c_error(err_size_mismatch, place);
+  double p[6] = {0, 0, 0, 0, 0, 1};
+  convert(*given, n, c_data::DOUBLE, p);
+  const bool leaves_surface =
+      m_coord == c_device::COORD_NORMAL && !std::all_of(p, p + 6, [](double v) { return v >= 0 && v <= 1; });
+  if (leaves_surface || p[0] == p[2] || p[1] == p[3]) throw c_error(err_range, place);
+  std::copy_n(p, 6, plot.m_position);
+  plot.m_position_given = 1;
+}
+
+void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
+  read_pen();
+  read_zvalue();
+  m_background = *sysvar<int32_t>("P", "BACKGROUND");
+  keys.read("background", m_background);
+  m_erase = !keys.flag("noerase", *sysvar<int32_t>("P", "NOERASE"));
+  m_nodata = keys.flag("nodata");
+  m_charsize = *sysvar<float>("P", "CHARSIZE");
+  double size;
+  if (keys.read_first("charsize", size) && size) m_charsize = size;
+  if (!m_charsize) m_charsize = 1;
+
+  const int styles[] = {x_style, y_style, z_style};
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
+    read_axis(axis, styles[axis]);
+    const std::string letter = lower(axis_names[axis]);
+    keys.read_pair(letter + "range", m_axes[axis].range);
+    is_log[axis] = keys.get(letter + "log") || (axis != c_device::AXIS_Z && keys.get(letter + "type"))
+                       ? keys.flag(letter + "log") || (axis != c_device::AXIS_Z && keys.flag(letter + "type"))
+                       : a.session->graphics->axis_type(axis);
+  }
+  std::copy_n(sysvar<float>("X", "MARGIN"), 2, m_xmargin);
+  std::copy_n(sysvar<float>("Y", "MARGIN"), 2, m_ymargin);
+  keys.read_pair("xmargin", m_xmargin);
+  keys.read_pair("ymargin", m_ymargin);
+  read_position();
+  keys.read_first("title", m_title);
+}
+
+// X or Y of a grid: a value for each column or row, or one for each point.
+static void read_grid_side(const c_data& v, int i, int n, int n_points, c_data& out, double* range) {
+  v.check_array(s_arg::pos(i));
+  if (v.desc->ndim != 1 && v.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(i));
+  v.check_size(v.desc->ndim == 1 ? n : n_points, s_arg::pos(i));
+  out.create_array(c_data::DOUBLE, v.desc, c_data::no_zero);
+  convert(v, v.nelem(), c_data::DOUBLE, out.elems<double>());
+  const auto extremes = minmax<double>(out.nelem(), out.elems<double>(), true);
+  range[0] = extremes.min;
+  range[1] = extremes.max;
+}
+
+void c_plot_call::read_grid() {
+  const c_data& z = *a.args[0];
+  z.check_array(s_arg::pos(0));
+  if (z.desc->ndim < 2) throw c_error(err_too_few_subscripts, s_arg::pos(0));
+  if (z.desc->ndim > 2) throw c_error(err_too_many_subscripts, s_arg::pos(0));
+  const int nx = z.desc->extent(0), ny = z.desc->extent(1);
+  if (nx < 2 || ny < 2) throw c_error(err_range, s_arg::pos(0));
+  read_grid_side(z, 0, 0, z.nelem(), plot.m_z, range[2]);
+  plot.m_n_args = a.count;
+  if (a.count == 3) {
+    read_grid_side(*a.args[1], 1, nx, z.nelem(), plot.m_x, range[0]);
+    read_grid_side(*a.args[2], 2, ny, z.nelem(), plot.m_y, range[1]);
+    return;
+  }
+  const int n[] = {nx, ny};
+  c_data* const out[] = {&plot.m_x, &plot.m_y};
+  for (int side = 0; side < 2; ++side) {
+    const double first = is_log[side] ? 1 : 0;
+    count_up(*out[side], n[side], first);
+    range[side][0] = first;
+    range[side][1] = first + n[side] - 1;
+  }
+}
+
+// The first value of !P.MULTI counts the plots left on the page.
+void c_plot_call::take_page() {
+  int* multi = sysvar<int32_t>("P", "MULTI");
+  const int64_t n = int64_t(std::max(multi[1], 1)) * std::max(multi[2], 1);
+  if (n > INT32_MAX) throw c_error(err_range);
+  const bool begins = multi[0] < 1;
+  if (begins) multi[0] = n > 1 ? int(n) : 0;
+  plot.m_erase = begins && m_erase;
+  plot.m_erase_region = !begins && m_erase;
+  std::copy_n(multi, 5, plot.m_multi);
+  if (n > 1) --multi[0];
+}
+
+void c_plot_call::set_frame() {
+  set_pen();
+  take_page();
+  plot.m_nodata = m_nodata;
+  plot.m_background = m_background;
+  plot.m_charsize = m_charsize;
+  plot.m_title = m_title;
+  std::copy_n(m_xmargin, 2, plot.m_xmargin);
+  std::copy_n(m_ymargin, 2, plot.m_ymargin);
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
+    const s_axis_request& r = m_axes[axis];
+    c_plot_axis& to = plot.m_axis[axis];
+    const double* limits = r.range[0] != r.range[1] ? r.range : range[axis];
+    to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
+    to.m_charsize = r.charsize;
+    to.m_label_size = 0.015 * r.charsize;
+    to.init(&device, axis, r.style, r.gridstyle, is_log[axis], limits[0], limits[1], r.title);
+    if (c_data* ticks = keys.output(lower(axis_names[axis]) + "tick_get")) {
+      c_data values;
+      to.get_ticks(&values);
+      s_arg::put(ticks, std::move(values));
+    }
+  }
+}
+
+}  // namespace tq

@@ -1,0 +1,103 @@
+// The way of a point from data values to device units, and what lies of an image on the surface.
+#include <algorithm>
+#include <cmath>
+
+#include "graphics/tq_device.h"
+
+namespace tq {
+
+void s_axis_scale::init(int log, double da, double db, double na, double nb) {
+  if (log) da = std::log10(da), db = std::log10(db);
+  m_log = log;
+  m_slope = da == db ? 0 : (nb - na) / (db - da);
+  m_offset = na - da * m_slope;
+}
+
+void s_axis_scale::cvt_dat2nor(double& v) const { v = (m_log ? std::log10(v) : v) * m_slope + m_offset; }
+
+void c_device::set_axis(e_axis axis, int log, double da, double db, double na, double nb) {
+  m_scale[axis].init(log, da, db, na, nb);
+}
+
+void c_device::cvt_dat2nor(double& x, double& y, double& z) const {
+  m_scale[AXIS_X].cvt_dat2nor(x);
+  m_scale[AXIS_Y].cvt_dat2nor(y);
+  m_scale[AXIS_Z].cvt_dat2nor(z);
+}
+
+void c_device::cvt_nor2rot(double& x, double& y, double& z) const {
+  if (m_t3d) {
+    const auto row = [t = m_t, x, y, z](int i) { return t[4 * i] * x + t[4 * i + 1] * y + t[4 * i + 2] * z + t[4 * i + 3]; };
+    const double w = row(3);
+    if (w == 0) throw c_error(err_never_happens, "");
+    x = row(0) / w;
+    y = row(1) / w;
+    z = row(2) / w;
+  }
+  if (m_region_set) {
+    x = x * m_region[0] + m_region[1];
+    y = y * m_region[2] + m_region[3];
+  }
+}
+
+void c_device::cvt_rot2dev(double& x, double& y) const {
+  x = (m_x_size - 1) * x + 0.499;
+  y = (m_y_size - 1) * y + 0.499;
+}
+
+void c_device::cvt_dat2rot(double& x, double& y, double& z) const {
+  cvt_dat2nor(x, y, z);
+  cvt_nor2rot(x, y, z);
+}
+
+void c_device::cvt_nor2dev(double& x, double& y, double& z) const {
+  cvt_nor2rot(x, y, z);
+  cvt_rot2dev(x, y);
+}
+
+void c_device::cvt_dat2dev(double& x, double& y, double& z) const {
+  cvt_dat2nor(x, y, z);
+  cvt_nor2dev(x, y, z);
+}
+
+void c_device::set_region(e_coord coord, const double* r) {
+  const double width = coord == COORD_DEVICE ? m_x_size - 1 : 1, height = coord == COORD_DEVICE ? m_y_size - 1 : 1;
+  m_region_set = 1;
+  m_region[0] = (r[2] - r[0]) / width;
+  m_region[1] = r[0] / width;
+  m_region[2] = (r[3] - r[1]) / height;
+  m_region[3] = r[1] / height;
+}
+
+void c_device::set_multi(const int* multi) {
+  const int columns = multi[1], rows = multi[2];
+  const int64_t n = int64_t(columns) * rows, k = n - multi[0];
+  m_region_set = n > 1;
+  if (!m_region_set) return;
+  const int64_t row = multi[4] ? k % rows : k / columns, column = multi[4] ? k / rows : k % columns;
+  m_region[0] = 1. / columns;
+  m_region[1] = m_region[0] * column;
+  m_region[2] = 1. / rows;
+  m_region[3] = m_region[2] * (rows - 1 - row);  // row 0 is at the top
+}
+
+s_visible c_device::calc_pos(const s_image& image) const {
+  // Along one side: what is cut off before the surface, and what remains.
+  const auto clip = [](int64_t at, int64_t shown, int64_t size, int64_t& cut, int64_t& left) {
+    cut = std::max<int64_t>(-at, 0);
+    left = std::max<int64_t>(shown - cut - std::max<int64_t>(at + shown - size, 0), 0);
+  };
+  int64_t sx, sy, sw, sh;
+  clip(image.x, image.xsize, m_x_size, sx, sw);
+  clip(image.y, image.ysize, m_y_size, sy, sh);
+  if (!sw || !sh) return {};
+  const int x = int(image.x + sx), y = int(image.y + sy);
+  if (image.xsize != image.nx || image.ysize != image.ny) {
+    const double fx = double(image.xsize) / image.nx, fy = double(image.ysize) / image.ny;
+    sx = int64_t(sx / fx), sw = int64_t(sw / fx);
+    sy = int64_t(sy / fy), sh = int64_t(sh / fy);
+  }
+  return {x, y, int(sx), int(sy), int(sw), int(sh)};
+}
+
+}  // namespace tq

@@ -1,0 +1,207 @@
+// The interface of all graphics devices: the plot engine and the graphics routines draw through it and know nothing of
+// the device behind it. It also holds what all devices share: the colour table, the way from data to device units, the
+// stroke font, and what can be composed of simpler operations.
+//
+// A new device is one new file, tq_device_NAME.cc: a class derived from c_device, and behind it
+//     static c_device_of<c_device_ps> known("PS");
+// which makes it known to SET_PLOT. Only operations without a body must be there.
+// Interpreter thread only.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include "core/tq_data.h"
+
+namespace tq {
+
+class c_plot_data;
+
+struct s_rgb {
+  uint8_t red, green, blue;
+};
+
+// How data values of one axis become normal coordinates.
+struct s_axis_scale {
+  int m_log = 0;  // the decimal logarithm is taken first
+  double m_slope = 1, m_offset = 0;
+
+  void init(int log, double da, double db, double na, double nb);  // takes da to na and db to nb
+  void cvt_dat2nor(double& v) const;
+};
+
+// An image on its way to a device, with its lower left corner at device unit (x, y).
+struct s_image {
+  int pos = -1;  // TV's position index, which replaces x and y on the X device; negative: none
+  int x = 0, y = 0;
+  int xsize = 0, ysize = 0;  // shown in device units
+  int nx = 0, ny = 0;        // pixels
+  int true_color = 0;        // 0: one byte a pixel; else red, green and blue by pixel (1), row (2) or plane (3)
+  int order = 0;             // 1: the first row is the top one
+  int channel = 0;           // 0: all colours; 1 to 3: only red, green or blue is changed
+  const uint8_t* pixels = nullptr;
+};
+
+// The part of an image that lies on the surface.
+struct s_visible {
+  int x, y;            // its lower left corner in device units
+  int sx, sy, sw, sh;  // first column and row of the image, and how many; 0: nothing is visible
+};
+
+class c_device {
+public:
+  enum e_kind { memory, file, screen };  // file: pages in scalable units
+  enum e_axis { AXIS_X = 0, AXIS_Y = 1, AXIS_Z = 2 };
+  // Data; normal (0 to 1 across the surface) through the 3-D matrix and the region; normal without these; device units.
+  enum e_coord { COORD_DATA = 0, COORD_NORMAL = 1, COORD_NORMAL_FLAT = 2, COORD_DEVICE = 3 };
+  enum e_erase { ERASE_ALL = 0, ERASE_REGION = 1 };
+  enum e_fill { FILL_FLAT = 0, FILL_SHADED = 1 };  // in the background colour with edges; in a grey of its orientation
+  enum e_plane { PLANE_XY = 0, PLANE_XZ = 1 };     // in which text lies
+  // Settings of DEVICE by the place of the keyword in its list.
+  enum e_key {
+    BITS, CENTIMETERS, CLOSE_FILE, COLOR, COPY, DECOMPOSED, ENCAPSULATED, FILENAME, GET_DECOMPOSED,
+    GET_GRAPHICS_FUNCTION, GET_SCREEN_SIZE, GET_VISUAL_DEPTH, GET_VISUAL_NAME, GET_WINDOW_POSITION, INCHES, LANDSCAPE,
+    PORTRAIT, RETAIN, SET_GRAPHICS_FUNCTION, SET_RESOLUTION, TRUE_COLOR, WINDOW_STATE, XOFFSET, XSIZE, YOFFSET, YSIZE,
+    Z_BUFFERING
+  };
+
+  // One table for all devices. Entries change through set_lut.
+  static uint8_t ms_r[256], ms_g[256], ms_b[256];
+  static int ms_last_multi[5];  // !P.MULTI as the last plot found its place by it
+
+  const std::string m_name;
+  const e_kind m_kind;
+  std::string m_filename;            // of the next output file
+  int m_x_size = 640, m_y_size = 512;  // the surface in device units
+  int m_decomposed = 1;              // colours are red + 256 * green + 65536 * blue; 0: indices into the table
+  int m_background = 0, m_color = 0xffffff;
+  int m_line_color = -1, m_fill_color = -1;  // last sent to the output; -1: must be sent again
+  int m_line_style = 0;
+  double m_line_thick = 0;
+  int m_t3d = 0;  // m_t is applied to normal coordinates
+  double m_t[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // row by row
+  int m_region_set = 0;  // normal coordinates are mapped into m_region
+  double m_region[4] = {1, 0, 1, 0};  // width, left, height, bottom
+  s_axis_scale m_scale[3];
+
+  c_device(const char* name, e_kind kind);
+  virtual ~c_device();
+  c_device(const c_device&) = delete;
+  c_device& operator=(const c_device&) = delete;
+
+  // ---- what a device does. Device units run from 0 at the left and bottom edge to size - 1, and truncation finds the
+  // nearest one. Nothing is clipped before it comes here, and any double may come, NaN too: test before you cast.
+  // ----
+
+  // Each drawing is enclosed by these two: opens the file, raster or window where there is none, and sets it up; then
+  // puts out what is pending.
+  virtual void init() {}
+  virtual void fini() {}
+  // Asked before the arguments are read. A window takes part from here on: its size and its plot state count. False,
+  // when it is hidden: nothing is drawn, without an error.
+  virtual bool is_ready() { return true; }
+  virtual void close() {}  // finishes the output file; may fail, which the destructor must not
+  virtual std::string help() = 0;  // for HELP, /DEVICE: lines with their ends
+  virtual void set_defaults() = 0;  // each SET_PLOT resets the device; see the other form
+  virtual void param(e_key key, c_data* value);  // one keyword of DEVICE; the base answers what is alike everywhere
+
+  virtual void erase(int color, e_erase mode) = 0;
+  virtual void line_dev(double x0, double y0, double x1, double y1) = 0;
+  virtual void fill_dev(const double* x, const double* y) = 0;  // four corners, in the fill colour
+  virtual void polyfill_dev(int n, const double* x, const double* y) = 0;
+  virtual void fill_draw_dev(const double* x, const double* y, int fill_color, int edge_color);  // four corners
+  virtual void put_image(const s_image& image) = 0;
+  virtual void set_color(int line_color, int fill_color) = 0;  // negative: as it is
+  virtual void set_line_style(int style) = 0;  // 0 to 5
+  virtual void set_line_thick(double thick) = 0;
+
+  // These end with error 59 where a device has none. Rows come lowest first, with 3 bytes a pixel where true_color is
+  // not 0, else with the channel's byte or the grey value.
+  virtual void get_image(int x, int y, int nx, int ny, int true_color, int channel, uint8_t* out);
+  virtual void cursor(int& x, int& y, int mode);
+  virtual void show_cursor(int on, int x, int y);  // negative x and y: the pointer stays
+
+  // The state that drawing routines fill. Each window has its own.
+  virtual c_plot_data& plot() { return *m_plot; }
+
+  // Lines of one stroke are drawn within a path, what belongs together within a group. Both may be nested.
+  void begin_path() { path_begins(), ++m_paths; }
+  void end_path() { --m_paths, path_ends(); }
+  void begin_group() { group_begins(), ++m_groups; }
+  void end_group() { --m_groups, group_ends(); }
+  void end_all();  // whatever a failed drawing has left open
+
+  // ---- coordinates: all change the point that they are given ----
+  void set_axis(e_axis axis, int log, double da, double db, double na, double nb);
+  void cvt_dat2nor(double& x, double& y, double& z) const;
+  void cvt_nor2rot(double& x, double& y, double& z) const;  // the 3-D matrix, then the region
+  void cvt_dat2rot(double& x, double& y, double& z) const;
+  void cvt_rot2dev(double& x, double& y) const;             // to device units
+  void cvt_nor2dev(double& x, double& y, double& z) const;
+  void cvt_dat2dev(double& x, double& y, double& z) const;
+  void set_region(e_coord coord, const double* r);  // left, bottom, right, top; COORD_DEVICE or normal coordinates
+  void set_multi(const int* multi);                 // the cell of !P.MULTI's page
+  s_visible calc_pos(const s_image& image) const;
+
+  // ---- drawings made of others ----
+  void line_nor(double x0, double y0, double z0, double x1, double y1, double z1);
+  // One cell of a surface: four corners in data or flat normal coordinates.
+  void fill_draw(e_coord coord, const double* x, const double* y, const double* z, e_fill fill);
+  // Text in the stroke font. The box limits its size: 0 for a side without limit. Alignment: left, centre, right are
+  // 1, 2, 3 with the bottom of the text at the point, 4 to 6 with its middle, 7 to 9 with its top, 10 to 12 with its
+  // baseline. A negative one takes the ink itself for the box. Returns the width drawn, in normal units.
+  double draw_string(e_coord coord, e_plane plane, const std::string& text, double x, double y, double z,
+                     double box_width, double box_height, int alignment, double angle);
+
+  // ---- colours ----
+  s_rgb rgb(int color) const;  // through the table, by m_decomposed
+  // Columns first to first + n - 1 of a row of the image as red, green and blue bytes.
+  void image_row(const s_image& image, int row, int first, int n, uint8_t* rgb) const;
+  static void get_lut(int start, int count, uint8_t* r, uint8_t* g, uint8_t* b);
+  void set_lut(int start, int count, const uint8_t* r, const uint8_t* g, const uint8_t* b);
+
+protected:
+  struct s_defaults {
+    int x_size = 640, y_size = 512;
+    int char_width = 6, char_height = 10;
+    double units_per_cm = 40;
+    int flags = 132284;
+    int background = 0, color = 0xffffff;
+    int window = -1;
+  };
+  // The common part of set_defaults(): size, decomposed colours, grey table, !D and !P.
+  void set_defaults(const s_defaults& d);
+
+  // The depths are counted: m_paths is 0 where the outermost path begins and where it has ended.
+  virtual void path_begins() {}
+  virtual void path_ends() {}
+  virtual void group_begins() {}
+  virtual void group_ends() {}
+  int m_paths = 0, m_groups = 0;
+
+private:
+  std::unique_ptr<c_plot_data> m_plot;
+};
+
+// The devices that SET_PLOT knows.
+class c_device_type {
+public:
+  using t_create = std::unique_ptr<c_device> (*)();
+
+  const char* const name;
+  const t_create create;
+
+  c_device_type(const char* name, t_create create) : name(name), create(create), m_next(ms_first) { ms_first = this; }
+  static const c_device_type* find(const std::string& name);  // in upper case; null when there is none
+
+private:
+  const c_device_type* const m_next;
+  static const c_device_type* ms_first;
+};
+
+template <class T>
+struct c_device_of : c_device_type {
+  explicit c_device_of(const char* name)
+      : c_device_type(name, [] { return std::unique_ptr<c_device>(std::make_unique<T>()); }) {}
+};
+
+}  // namespace tq

@@ -1,0 +1,52 @@
+// The windows and pixmaps of the X device, by the numbers that WINDOW, WSET and !D.WINDOW use. No window toolkit here:
+// what knows it stands in graphics/windows, where the classes behind c_drawable are.
+//
+// Every drawable is an off-screen image that the X device draws into at once. A window only shows its image: no drawing
+// routine is run again when it is uncovered or redrawn, and what is read back comes from the image.
+// Interpreter thread only.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+#include "graphics/tq_plot.h"
+
+namespace tq {
+
+class c_drawable {
+public:
+  enum e_kind { window = 0, pixmap = 1, widget = 2 };  // widget: the drawing area of a draw widget
+
+  const e_kind kind;
+  const int index;
+  c_plot_data plot;
+
+  c_drawable(e_kind kind, int index) : kind(kind), index(index) {}
+  virtual ~c_drawable() = default;
+  virtual int xlen() const = 0;
+  virtual int ylen() const = 0;
+  virtual bool is_visible() const { return true; }
+};
+
+// The registry. Drawables live as long as their entry or the widget that shows them.
+class c_drawables {
+public:
+  std::vector<std::shared_ptr<c_drawable>> list;  // in the order of their creation
+  int current = -1;  // index of the one that is drawn on; -1: none
+
+  int find(int index) const;  // its place in the list, or -1
+  c_drawable* get(int index) const;  // null when there is none
+  void select(int index);  // makes it the current one and tells !D
+  void remove(int index);  // the highest index left becomes current, where it was
+
+  // ---- in graphics/windows ----
+  c_drawable* get();  // the current one; opens the display and window 0 when there is none
+  void add_window(int index, int x, int y, int xsize, int ysize, const std::string& title);
+  void add_pixmap(int index, int xsize, int ysize);
+  void set_window(int index);    // WSET
+  void del_drawable(int index);  // WDELETE
+
+  static void setup();                  // opens the display, once; error 41
+  static void refresh(double seconds);  // waits so long for events and handles them; nothing before setup
+};
+
+}  // namespace tq

@@ -1,0 +1,68 @@
+// The choice of the graphics device, and the registry of windows as far as it needs no window toolkit.
+#include "graphics/tq_graphics.h"
+
+#include <algorithm>
+
+#include "session/tq_system.h"
+
+namespace tq {
+
+void* sysvar_field(const char* variable, const char* field) { return g_session->get_sysvar_field(variable, field); }
+
+c_graphics::c_graphics() {
+  constexpr int one_plot[] = {0, 1, 1, 1, 0};
+  std::copy_n(one_plot, 5, c_device::ms_last_multi);
+}
+
+c_graphics::~c_graphics() { drawables.list.clear(); }  // before the device that draws on them
+
+int c_graphics::axis_type(c_device::e_axis axis) const {
+  const int now = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  return now == m_types[axis].drawn ? m_types[axis].set : now;
+}
+
+void c_graphics::keep_type(c_device::e_axis axis, int drawn) {
+  m_types[axis] = {axis_type(axis), drawn};
+}
+
+void c_graphics::set_plot(const std::string& given_name) {
+  const std::string name = upper(given_name);
+  const c_device_type* type = c_device_type::find(name);
+  if (!type) throw c_error(err_unknown_device, name);
+  std::unique_ptr<c_device>& made = m_devices[name];
+  if (!made) made = type->create();
+  device = made.get();
+  device->set_defaults();
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z})
+    device->set_axis(axis, 0, 0, 1, 0, 1);
+}
+
+int c_drawables::find(int index) const {
+  const auto place = std::find_if(list.begin(), list.end(), [&](const auto& d) { return d->index == index; });
+  return place == list.end() ? -1 : int(place - list.begin());
+}
+
+c_drawable* c_drawables::get(int index) const {
+  const int place = find(index);
+  return place < 0 ? nullptr : list[place].get();
+}
+
+void c_drawables::select(int index) {
+  current = index;
+  const c_drawable* d = get(index);
+  *sysvar<int32_t>("D", "WINDOW") = index;
+  *sysvar<int32_t>("D", "X_SIZE") = *sysvar<int32_t>("D", "X_VSIZE") = d ? d->xlen() : 640;
+  *sysvar<int32_t>("D", "Y_SIZE") = *sysvar<int32_t>("D", "Y_VSIZE") = d ? d->ylen() : 512;
+}
+
+void c_drawables::remove(int index) {
+  const int place = find(index);
+  if (place < 0) return;
+  list.erase(list.begin() + place);
+  if (index != current) return;
+  int highest = -1;
+  for (const auto& d : list) highest = std::max(highest, d->index);
+  select(highest);
+}
+
+}  // namespace tq

@@ -1,0 +1,51 @@
+// The state of all graphics, which the session owns: the devices, the current one, and the windows.
+#pragma once
+#include <map>
+#include <memory>
+#include <string>
+#include "graphics/tq_device.h"
+#include "graphics/tq_drawable.h"
+
+namespace tq {
+
+class c_graphics {
+public:
+  c_graphics();
+  ~c_graphics();
+
+  c_device* device = nullptr;  // the current one; never null once the session has started
+  c_drawables drawables;
+
+  // Makes the device current and resets it, also when it is current already. Error 145 for an unknown name.
+  void set_plot(const std::string& name);
+  // Finishes the output files. What fails is given to `report`, and the others are finished all the same.
+  template <class F>
+  void close(F&& report) {
+    for (auto& [name, d] : m_devices) try {
+        d->close();
+      } catch (const c_error& error) {
+        report(error.print());
+      }
+  }
+
+  // Whether the program wants logarithmic axes: !X.TYPE and its kin, but for what /XLOG of the last plot has left there
+  // for OPLOT and AXIS. A plot tells what it is about to leave.
+  int axis_type(c_device::e_axis axis) const;
+  void keep_type(c_device::e_axis axis, int drawn);
+
+private:
+  struct { int set = 0, drawn = 0; } m_types[3];
+  std::map<std::string, std::unique_ptr<c_device>> m_devices;  // each is made when it is selected first
+};
+
+constexpr const char* axis_names[] = {"X", "Y", "Z"};  // their system variables
+
+// A field of a system variable in place: sysvar<int32_t>("P", "COLOR"). The fields' types are those of the session's
+// table: LONG is int32_t, FLOAT float.
+void* sysvar_field(const char* variable, const char* field);
+template <class T>
+T* sysvar(const char* variable, const char* field) {
+  return static_cast<T*>(sysvar_field(variable, field));
+}
+
+}  // namespace tq

@@ -1,0 +1,153 @@
+// The plot engine: c_plot_data holds what a graphics routine wants to be drawn, and its operations draw it on a device.
+// Each group of operations has its own file:
+//
+//   tq_plot_axis.cc     c_plot_axis, axis, save_axis, load_axis
+//   tq_plot_frame.cc    begin_frame, draw_axis, draw_title, draw_frame
+//   tq_plot_lines.cc    plot, oplot, plots
+//   tq_plot_image.cc    polyfill, xyouts, tv
+//   tq_plot_contour.cc  contour
+//   tq_plot_surface.cc  surface
+//   tq_plot_shade.cc    shade_surf
+//   tq_plot_t3d.cc      c_plot_t3d
+//
+// Interpreter thread only.
+#pragma once
+#include <string>
+#include "core/tq_data.h"
+#include "graphics/tq_device.h"
+
+namespace tq {
+
+// Builds 4 x 4 viewing matrices, stored row by row and applied to column vectors: what comes later acts later.
+class c_plot_t3d {
+public:
+  double m_matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+
+  static void mm(const double* a, const double* b, double* out);  // out = a x b; out is neither of them
+  void reset();  // the identity
+  void compose(const double* operation);  // m_matrix = operation x m_matrix
+  void translate(double tx, double ty, double tz);
+  void scale(double sx, double sy, double sz);
+  void rotate(double ax, double ay, double az);  // radians, about x, then y, then z
+  void fit_cube();  // the unit cube seen through the matrix fills the unit cube
+  void view(double ax, double az);  // how surfaces are seen: turned by these degrees, then fitted
+};
+
+// One axis. The routine sets the ticks and then calls init, which makes tidy limits and tick values.
+class c_plot_axis {
+public:
+  enum e_style { exact = 1, extend = 2, hidden = 4, no_box = 8 };  // no_box: without the opposite axis
+  static constexpr int max_ticks = 60, max_formats = 10;
+
+  c_device::e_axis m_xyz = c_device::AXIS_X;
+  int m_minor = 0;      // wanted: 0 automatic, negative none; after init how many marks follow a major one
+  int m_log = 0;
+  int m_style = 0;
+  int m_gridstyle = 0;  // line style of major marks and grid lines
+  int m_ticks = 0;      // wanted number of intervals, 0 automatic; after init number of tick values - 1
+  double m_tickv[max_ticks] = {};
+  std::string m_tickname[max_ticks];       // empty: the formatted value; a blank: none
+  std::string m_tickformat[max_formats];   // only the first is used
+  double m_ticklen = 0;    // as given, in normal coordinates
+  double m_min = 0, m_max = 0;
+  double m_mark_len = 0;   // of the marks being drawn, signed
+  double m_charsize = 1;
+  double m_label_size = 0; // 0: no labels
+  std::string m_title;
+  c_device* m_device = nullptr;
+
+  void set_ticks(int ticks, int minor, double ticklen, const double* tickv, const std::string* tickname,
+                 const std::string* tickformat);
+  void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, double min, double max,
+            const std::string& title);
+  void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values
+  // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
+  // A zn from 0 on replaces the normal z.
+  void draw(double a, double b, double zn) const;
+  void grid(double a, double b, double c, double zn) const;
+
+private:
+  // Steps of init. Those that find the ticks return how many minor intervals suit them.
+  int choose_ticks();
+  int choose_decades();
+  int take_ticks();
+  int fit_ticks();
+  void walk_ticks(double digits, int exponent);
+  void store_tick(int i, double v);
+  void extend_range(double part);
+  void widen(double d);
+};
+
+class c_plot_data {
+public:
+  c_device* m_device = nullptr;  // drawn on
+  c_device::e_coord m_coord = c_device::COORD_DATA;  // of the input points, POSITION and REGION
+  c_plot_axis m_axis[4];     // x, y, z, and the one that AXIS draws
+  int m_erase = 0;           // the whole surface is erased first
+  int m_erase_region = 0;    // only the plot's own region is
+  int m_background = 0, m_color = 0;
+  int m_nodata = 0;          // only the frame is drawn
+  int m_psym = 0;            // -10 to 10; a negative one draws symbols and lines
+  int m_axis_name = 0;       // AXIS: 'X', 'Y' or 'Z', else nothing is drawn
+  int m_axis_up = 0;         // AXIS: marks point in the positive direction
+  int m_save = 0;            // AXIS: the new scaling stays
+  int m_n_colors = 0;        // CONTOUR: of m_c_colors, 0 none
+  int m_t3d = 0;             // T3D was given
+  int m_zvalue_set = 0;      // ZVALUE was given
+  int m_position_given = 0, m_region_given = 0;
+  int m_lego = 0;            // SURFACE: cells are boxes
+  int m_n_args = 0;          // SURFACE, SHADE_SURF: 1 when only z was given, so that x and y are regular
+  int m_linestyle = 0;       // 0 to 5
+  int m_continue = 0;        // PLOTS: from m_last on
+  std::string m_title;       // also the text of XYOUTS
+  s_image m_image;           // TV
+  c_data m_pixels;           // its bytes, where the argument has none
+  c_data m_x, m_y, m_z;      // DOUBLE
+  c_data m_levels;           // CONTOUR: DOUBLE
+  c_data m_c_colors;         // CONTOUR: LONG
+  c_plot_t3d m_t;
+  int m_multi[5] = {};       // !P.MULTI for this plot
+  double m_xmargin[2] = {}, m_ymargin[2] = {};  // in characters
+  double m_position[6] = {}; // x0, y0, x1, y1, z0, z1
+  double m_region[4] = {};   // x0, y0, x1, y1
+  double m_last[2] = {};     // PLOTS: the last point drawn, in device units
+  double m_pos[3] = {};      // of the text or axis
+  double m_alignment = 0, m_orientation = 0;
+  double m_charsize = 1;
+  double m_zvalue = 0;       // normal z of the frame and of flat lines
+  double m_thick = 0;
+  double m_symsize = 1;
+  double m_width = 0;        // XYOUTS: of the text drawn
+
+  // ---- the drawings, one for each routine ----
+  void axis();
+  void contour();
+  void oplot();
+  void plot();
+  void plots();
+  void polyfill();
+  void shade_surf();
+  void surface();
+  void tv();
+  void xyouts();
+
+  // ---- what they share ----
+  // The matrix and the pen: data are drawn with the style and thickness given, all else solid and thin.
+  void use_matrix();
+  void use_thin_pen();
+  void use_data_pen();
+  // The frame of PLOT and CONTOUR. False when nothing else is to be drawn.
+  bool draw_frame();
+  // Its parts, for frames with other axes: place on the page, scalings, erasing, matrix and thin pen; then one axis with
+  // its grid and, but for z, the opposite one; then the title of the x or y axis.
+  void begin_frame();
+  void draw_axis(c_device::e_axis axis);
+  void draw_title(c_device::e_axis axis);
+
+  // The device's scaling of an axis to and from !X, !Y or !Z.
+  void save_axis(c_device::e_axis axis, double w0, double w1);
+  void load_axis(c_device::e_axis axis);
+  void release_data();  // the arrays, once they are drawn
+};
+
+}  // namespace tq
