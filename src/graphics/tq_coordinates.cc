@@ -81,6 +81,11 @@ void c_device::set_multi(const int* multi) {
   m_region[3] = m_region[2] * (rows - 1 - row);  // row 0 is at the top
 }
 
+double c_device::normal_shape() const {
+  const double shape = double(m_x_size) / m_y_size * (m_region_set ? std::abs(m_region[0] / m_region[2]) : 1);
+  return shape > 0 && std::isfinite(shape) ? shape : 1;
+}
+
 s_visible c_device::calc_pos(const s_image& image) const {
   // Along one side: what is cut off before the surface, and what remains.
   const auto clip = [](int64_t at, int64_t shown, int64_t size, int64_t& cut, int64_t& left) {

@@ -141,6 +141,7 @@ public:
   void set_region(e_coord coord, const double* r);  // left, bottom, right, top; COORD_DEVICE or normal coordinates
   void set_multi(const int* multi);                 // the cell of !P.MULTI's page
   s_visible calc_pos(const s_image& image) const;
+  double normal_shape() const;  // how many times wider than high the square of normal coordinates is
 
   // ---- drawings made of others ----
   void line_nor(double x0, double y0, double z0, double x1, double y1, double z1);
@@ -148,9 +149,11 @@ public:
   void fill_draw(e_coord coord, const double* x, const double* y, const double* z, e_fill fill);
   // Text in the stroke font. The box limits its size: 0 for a side without limit. Alignment: left, centre, right are
   // 1, 2, 3 with the bottom of the text at the point, 4 to 6 with its middle, 7 to 9 with its top, 10 to 12 with its
-  // baseline. A negative one takes the ink itself for the box. Returns the width drawn, in normal units.
+  // baseline. A negative one takes the ink itself for the box. Returns the width drawn, in normal units. Letters keep
+  // their shape whatever that of the surface: box_height is a part of its height, also of text that runs upwards.
   double draw_string(e_coord coord, e_plane plane, const std::string& text, double x, double y, double z,
                      double box_width, double box_height, int alignment, double angle);
+  static double text_width(const std::string& text);  // in heights of the text
 
   // ---- colours ----
   s_rgb rgb(int color) const;  // through the table, by m_decomposed

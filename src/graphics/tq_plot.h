@@ -13,6 +13,7 @@
 // Interpreter thread only.
 #pragma once
 #include <string>
+#include <vector>
 #include "core/tq_data.h"
 #include "graphics/tq_device.h"
 
@@ -76,6 +77,10 @@ private:
   void store_tick(int i, double v);
   void extend_range(double part);
   void widen(double d);
+
+  std::vector<std::string> labels() const;
+  double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
+  void draw_line(const double* from, const double* to, int style) const;
 };
 
 class c_plot_data {

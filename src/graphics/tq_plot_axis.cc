@@ -5,6 +5,8 @@
 #include "builtins/reduce/tq_minmax.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_plot.h"
+#include "io/tq_format.h"
+#include "io/tq_io.h"
 
 namespace tq {
 
@@ -192,6 +194,183 @@ void c_plot_axis::get_ticks(c_data* out) const {
   if (m_ticks < 0) throw c_error(err_array_size, 0, m_ticks + 1);
   out->create_vector(c_data::DOUBLE, m_ticks + 1, c_data::no_zero);
   std::copy_n(m_tickv, m_ticks + 1, out->elems<double>());
+}
+
+// ---- drawing ----
+
+static std::string format_value(double v, const std::string& format) {
+  c_format items(format);
+  if (!items.has_data) throw c_error(err_infinite_format);
+  c_data value;
+  value.set_f8(v);
+  c_data* values[] = {&value};
+  c_file_unit unit;
+  unit.open(static_cast<const std::string*>(nullptr), c_file_unit::string_write);
+  unit.write(1, values, &items);
+  std::string text = unit.get_buffer();
+  while (!text.empty() && text.back() == '\n') text.pop_back();
+  return text;
+}
+
+// Three significant digits, from 1 up to a million all before the point and two behind it, and so many more that
+// neighbours differ by what they should.
+static std::string general_text(double v, int more_digits) {
+  const double size = std::abs(v);
+  const int digits = (size >= 1 && size < 1e6 ? int(std::log10(size) + 3) : 3) + more_digits;
+  char text[40];
+  std::snprintf(text, sizeof text, "%.*g", digits, v);
+  return text;
+}
+
+std::vector<std::string> c_plot_axis::labels() const {
+  const auto distance = [&](int i) {  // to the next tick
+    return m_ticks < 1 ? INFINITY : std::abs(m_tickv[i] - m_tickv[i < m_ticks ? i + 1 : i - 1]);
+  };
+  const auto is_exact = [&](int more_digits) {
+    for (int i = 0; i <= m_ticks; ++i)
+      if (std::abs(std::stod(general_text(m_tickv[i], more_digits)) - m_tickv[i]) > 0.01 * distance(i)) return false;
+    return true;
+  };
+  int more_digits = 0;
+  while (more_digits < 12 && !is_exact(more_digits)) ++more_digits;
+
+  std::vector<std::string> texts;
+  for (int i = 0; i <= m_ticks; ++i)
+    texts.push_back(!m_tickname[i].empty()     ? m_tickname[i]
+                    : !m_tickformat[0].empty() ? format_value(m_tickv[i], m_tickformat[0])
+                                               : general_text(m_tickv[i], more_digits));
+  return texts;
+}
+
+namespace {
+
+// A point of the plot by its coordinates along the axis and across it, on the way from data to device.
+struct s_place {
+  double at[3];
+  const c_device& device;
+  s_place(const c_plot_axis& axis, double v, double a, double b, double zn) : device(*axis.m_device) {
+    const int along = axis.m_xyz;
+    at[along] = v;
+    at[along == 0 ? 1 : 0] = a;
+    at[along == 2 ? 1 : 2] = b;
+    device.cvt_dat2nor(at[0], at[1], at[2]);
+    if (zn >= 0) at[2] = zn;
+  }
+};
+
+}  // namespace
+
+void c_plot_axis::draw_line(const double* from, const double* to, int style) const {
+  const int before = m_device->m_line_style;
+  if (style != before) m_device->set_line_style(style);
+  m_device->line_nor(from[0], from[1], from[2], to[0], to[1], to[2]);
+  if (style != before) m_device->set_line_style(before);
+}
+
+// All labels of an axis have one size, in which each has its room.
+double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
+  double height = 0.015 * m_charsize;
+  const double shape = m_device->normal_shape();
+  for (int i = 0; i <= m_ticks; ++i) {
+    const s_place here(*this, m_tickv[i], a, b, zn);
+    double room = 0.1 * m_charsize;
+    if (m_xyz != c_device::AXIS_X) {
+      if (here.at[0] > 0) room = std::min(room, here.at[0] - 0.01 * m_charsize);
+    } else if (m_ticks > 0) {
+      const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
+      room = std::min(room, 0.95 * std::abs(next.at[0] - here.at[0]));
+    }
+    const double width = c_device::text_width(texts[i]) / shape;
+    if (room > 0 && height * width > room) height = room / width;
+  }
+  return height;
+}
+
+void c_plot_axis::draw(double a, double b, double zn) const {
+  const int across = m_xyz == c_device::AXIS_X ? 1 : 0;
+  const bool has_marks = m_mark_len != 0 && std::abs(m_mark_len) < 1;
+  const int style = m_device->m_line_style;
+  const auto mark = [&](const s_place& from, double length, int mark_style) {
+    double to[] = {from.at[0], from.at[1], from.at[2]};
+    to[across] += length;
+    draw_line(from.at, to, mark_style);
+  };
+  std::vector<std::string> texts;
+  double height = 0;
+  if (m_label_size) texts = labels(), height = label_height(texts, a, b, zn);
+
+  m_device->begin_group();
+  m_device->begin_path();
+  draw_line(s_place(*this, m_min, a, b, zn).at, s_place(*this, m_max, a, b, zn).at, style);
+  for (int i = 0; i <= m_ticks; ++i) {
+    const s_place tick(*this, m_tickv[i], a, b, zn);
+    if (has_marks) mark(tick, m_mark_len, m_gridstyle);
+    if (m_label_size && texts[i] != " ") {
+      double at[] = {tick.at[0], tick.at[1], tick.at[2]};
+      at[across] -= 0.01 * (m_charsize ? m_charsize : 1);
+      const bool is_upright = m_xyz == c_device::AXIS_Z;
+      m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, texts[i],
+                            at[0], at[1], at[2], 0, height, m_xyz == c_device::AXIS_X ? 8 : 6, 0);
+    }
+    for (int j = 1; i < m_ticks && j <= m_minor && m_mark_len; ++j) {
+      const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / m_minor;
+      mark(s_place(*this, v, a, b, zn), std::copysign(0.01, m_mark_len), style);
+    }
+  }
+  m_device->end_path();
+  m_device->end_group();
+}
+
+void c_plot_axis::grid(double a, double b, double c, double zn) const {
+  m_device->begin_group();
+  m_device->begin_path();
+  for (int i = 0; i <= m_ticks; ++i)
+    draw_line(s_place(*this, m_tickv[i], a, c, zn).at, s_place(*this, m_tickv[i], b, c, zn).at, m_gridstyle);
+  m_device->end_path();
+  m_device->end_group();
+}
+
+// ---- the system variables ----
+
+void c_plot_data::save_axis(c_device::e_axis axis, double w0, double w1) {
+  const s_axis_scale& scale = m_device->m_scale[axis];
+  const char* const variable = axis_names[axis];
+  *sysvar<int32_t>(variable, "TYPE") = scale.m_log;
+  double* s = sysvar<double>(variable, "S");
+  s[0] = scale.m_offset;
+  s[1] = scale.m_slope;
+  float* window = sysvar<float>(variable, "WINDOW");
+  window[0] = float(w0);
+  window[1] = float(w1);
+}
+
+void c_plot_data::load_axis(c_device::e_axis axis) {
+  const double* s = sysvar<double>(axis_names[axis], "S");
+  m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
+}
+
+// The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
+void c_plot_data::axis() {
+  if (m_axis_name < 'X' || m_axis_name > 'Z') return;
+  const auto which = c_device::e_axis(m_axis_name - 'X');
+  c_plot_axis& a = m_axis[3];
+  use_matrix();
+  use_thin_pen();
+  use_data_pen();
+  const float* window = sysvar<float>(axis_names[which], "WINDOW");
+  const double w0 = window[0], w1 = window[1];
+  m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
+  if (!(a.m_style & c_plot_axis::hidden)) {
+    a.m_mark_len = m_axis_up ? a.m_ticklen : -a.m_ticklen;
+    const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
+    a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
+  }
+  if (!a.m_title.empty() && which == c_device::AXIS_X)
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, 0.02, 0, 1, 0.02, 5, 0);
+  if (!a.m_title.empty() && which == c_device::AXIS_Y)
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.02, 0.52, 0, 1, 0.02, 5, 90);
+  if (m_save) save_axis(which, w0, w1);
+  else load_axis(which);
 }
 
 }  // namespace tq

@@ -2,6 +2,7 @@
 #include "builtins/graphics/tq_frame.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "builtins/reduce/tq_minmax.h"
 
@@ -169,7 +170,18 @@ static void count_up(c_data& out, int n, double from) {
   for (int i = 0; i < n; ++i) out.elems<double>()[i] = from + i;
 }
 
+static void convert_polar(c_plot_data& plot) {
+  double *x = plot.m_x.elems<double>(), *y = plot.m_y.elems<double>();
+  for (int i = 0; i < plot.m_x.nelem(); ++i) {
+    const double radius = x[i], angle = y[i];
+    x[i] = radius * std::cos(angle);
+    y[i] = radius * std::sin(angle);
+  }
+}
+
 void c_drawing_call::read_curve() {
+  const bool is_polar = keys.flag("polar");
+  if (is_polar && a.count < 2) throw c_error(err_too_few_args);
   const c_data& first = *a.args[0];
   first.check_def(s_arg::pos(0));
   const int n = first.nelem();
@@ -183,6 +195,7 @@ void c_drawing_call::read_curve() {
   second.check_size(n, s_arg::pos(1));
   take_numbers(first, plot.m_x);
   take_numbers(second, plot.m_y);
+  if (is_polar) convert_polar(plot);
 }
 
 // The columns of a 2 x n or 3 x n array.

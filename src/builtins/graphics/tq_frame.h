@@ -62,7 +62,7 @@ public:
   void set_pen();  // into the plot state; refuses a negative THICK
   void read_symbol();  // PSYM and SYMSIZE, into the plot state
   void read_zvalue();  // ZVALUE, which set_pen stores; 0 without it
-  // Y, or X and Y: the arguments of PLOT and OPLOT, into m_x and m_y.
+  // Y, or X and Y: the arguments of PLOT and OPLOT, into m_x and m_y. With POLAR they are radius and angle.
   void read_curve();
   // X, Y and Z of PLOTS and POLYFILL: numbers of one count, or one array of 2 x n or 3 x n, into m_x, m_y and m_z behind
   // `skip` elements that are left free.
