@@ -333,7 +333,8 @@ int beyond(const c_data* c, c_data::e_type t) {
   c_data number;
   number.clone(c);
   if (number.type > c_data::LONG64) convert(&number, c_data::DOUBLE);
-  const long double whole = with_real(number.type, [&](auto e) { return std::trunc(static_cast<long double>(as<decltype(e)>(&number))); });
+  const long double whole =
+      with_real(number.type, [&](auto e) { return std::trunc((long double)as<decltype(e)>(&number)); });
   return with_real(t, [&](auto e) {
     using limits = std::numeric_limits<decltype(e)>;
     if (!limits::is_integer) return 0;
@@ -350,8 +351,8 @@ std::string text_of(const c_data* number) {
 }  // namespace
 
 // The variable takes the type of the start value, limit and step are converted to it. The step is kept without its
-// sign; the spare half of its value tells the direction. A limit that the variable could only reach by starting again at
-// the other end of its type is refused.
+// sign; the spare half of its value tells the direction. A limit that the variable could only reach by starting
+// again at the other end of its type is refused.
 bool c_machine::s_state::for_init(const t_rcode* pc) {
   const bool with_step = pc->word0 == op_for_init_step;
   c_data* start = read(cell(pc[2]), 1);

@@ -220,7 +220,8 @@ TEST_F(program, batch_files_and_input) {
 TEST_F(program, shows_where_a_statement_is_wrong) {
   write("a.pro", "x = 'é' = 3\n\ty = [1,\t2 3]\nz = 1 + $\n");
   const s_result r = run({"a.pro"}, "x = 0\nx = = 1\n");
-  EXPECT_NE(r.err.find("\nx = = 1\n    ^\n% Error: syntax error (syntax error) at line 2\n"), std::string::npos) << r.err;
+  EXPECT_NE(r.err.find("\nx = = 1\n    ^\n% Error: syntax error (syntax error) at line 2\n"), std::string::npos)
+      << r.err;
   for (const char* text : {"x = 'é' = 3\n        ^\n", "\ty = [1,\t2 3]\n\t       \t  ^\n", "z = 1 + $\n        ^\n"})
     EXPECT_NE(r.err.find(std::string("\n") + text + "% Error: syntax error"), std::string::npos) << text << r.err;
 }
@@ -263,8 +264,9 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(r.out, "       3\n\n");
 
   write("a.pro", "print, 'runs'\n");  // even where its working directory is gone
-  EXPECT_EQ(run({}, "spawn, 'tq=$(readlink /proc/$PPID/exe); mkdir a; cd a; rmdir ../a; \"$tq\" \"$HOME/../a.pro\" </dev/null'")
-                .out, "runs\n\n\n");
+  const s_result homeless = run({}, "spawn, 'tq=$(readlink /proc/$PPID/exe); mkdir a; cd a; rmdir ../a; "
+                                    "\"$tq\" \"$HOME/../a.pro\" </dev/null'");
+  EXPECT_EQ(homeless.out, "runs\n\n\n") << homeless.err;
 }
 
 // Files are whole after a signal, though not after a second one, and the journal is whole at any time.
@@ -305,7 +307,8 @@ TEST_F(program, lives_in_little_address_space) {
     EXPECT_NE(r.err.find(std::string("$MAIN$          ") + line + "  small.pro"), std::string::npos) << r.err;
   EXPECT_EQ(r.err.find("small.pro:"), std::string::npos) << r.err;
 
-  write("deep.pro", "s = execute('x = ' + strjoin(replicate('(', 20000)) + '1' + strjoin(replicate(')', 20000)))\nprint, 'on'\n");
+  write("deep.pro",
+        "s = execute('x = ' + strjoin(replicate('(', 20000)) + '1' + strjoin(replicate(')', 20000)))\nprint, 'on'\n");
   EXPECT_EQ(run({}, "spawn, 'ulimit -s 256; /proc/$PPID/exe deep </dev/null'\n").out, "on\n\n\n");
 }
 #endif
