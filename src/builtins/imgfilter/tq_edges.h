@@ -1,7 +1,9 @@
 // What the edge filters ROBERTS and SOBEL share: all but the formula of a pixel.
 #pragma once
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
+#include <cstdlib>
 #include <type_traits>
 #include "builtins/tq_args.h"
 #include "builtins/tq_wide.h"
@@ -26,7 +28,7 @@ using pixel_t = std::conditional_t<!std::is_integral_v<T>, T, std::conditional_t
 template <class P>
 P size_of(P difference) {
   if constexpr (std::is_same_v<P, uint64_t>) return int64_t(difference) < 0 ? -difference : difference;
-  else return difference < 0 ? -difference : difference == 0 ? 0 : difference;
+  else return std::abs(difference);
 }
 
 // Filter::edge(at) gives the value of a pixel, at(x, y) its neighbours. Pixels before Filter::first and the last ones

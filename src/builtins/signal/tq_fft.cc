@@ -285,18 +285,25 @@ void combine_odd(const s_pass<R>& p, const t_value<R>* x, int64_t x_step, t_valu
     all = sums[i] + all;
   }
   y[0] = all;
-  for (int32_t j = 1; j <= half; ++j) {
-    t_value<R> a = x[0], b{};
-    for (int32_t i = 0, at = j; i < half; ++i) {
-      const s_complex<R> root = p.roots[at];
-      a = {sums[i].re * root.re + a.re, sums[i].im * root.re + a.im};
-      b = {differences[i].re * root.im + b.re, differences[i].im * root.im + b.im};
-      at += j;
-      if (at > f) at -= f;
+  const auto find_results = [&](int32_t j, int32_t end) {
+    for (; j < end; ++j) {
+      t_value<R> a = x[0], b{};
+      for (int32_t i = 0, at = j; i < half; ++i) {
+        const s_complex<R> root = p.roots[at];
+        a = {sums[i].re * root.re + a.re, sums[i].im * root.re + a.im};
+        b = {differences[i].re * root.im + b.re, differences[i].im * root.im + b.im};
+        at += j;
+        if (at > f) at -= f;
+      }
+      y[j * y_step] = {a.re - b.im, a.im + b.re};
+      y[(f - j) * y_step] = {a.re + b.im, a.im - b.re};
     }
-    y[j * y_step] = {a.re - b.im, a.im + b.re};
-    y[(f - j) * y_step] = {a.re + b.im, a.im - b.re};
-  }
+  };
+  // A large factor is work for all threads, if there are not enough sequences to keep them busy.
+  if (half < 500) return find_results(1, half + 1);
+  run_blocks(half, 1 + half / 64, 2, [&](int32_t, int32_t first, int32_t count) {
+    run_vectors([&] { find_results(first + 1, first + 1 + count); });
+  });
 }
 
 template <class R>
