@@ -27,7 +27,9 @@ void c_device::cvt_dat2nor(double& x, double& y, double& z) const {
 
 void c_device::cvt_nor2rot(double& x, double& y, double& z) const {
   if (m_t3d) {
-    const auto row = [t = m_t, x, y, z](int i) { return t[4 * i] * x + t[4 * i + 1] * y + t[4 * i + 2] * z + t[4 * i + 3]; };
+    const auto row = [t = m_t, x, y, z](int i) {
+      return t[4 * i] * x + t[4 * i + 1] * y + t[4 * i + 2] * z + t[4 * i + 3];
+    };
     const double w = row(3);
     if (w == 0) throw c_error(err_never_happens, "");
     x = row(0) / w;

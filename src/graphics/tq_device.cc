@@ -26,14 +26,18 @@ void c_device::set_defaults(const s_defaults& d) {
   m_decomposed = 1;
   m_x_size = d.x_size;
   m_y_size = d.y_size;
+  m_legible = 0.15 * d.units_per_cm;
   for (int i = 0; i < 256; ++i) ms_r[i] = ms_g[i] = ms_b[i] = uint8_t(i);
   m_line_color = m_fill_color = -1;
 
   *sysvar<std::string>("D", "NAME") = m_name;
-  const struct { const char* field; int value; } numbers[] = {
-      {"X_SIZE", d.x_size}, {"Y_SIZE", d.y_size}, {"X_VSIZE", d.x_size}, {"Y_VSIZE", d.y_size},
-      {"X_CH_SIZE", d.char_width}, {"Y_CH_SIZE", d.char_height}, {"N_COLORS", 1 << 24}, {"TABLE_SIZE", 256},
-      {"WINDOW", d.window}, {"FLAGS", d.flags}};
+  const struct {
+    const char* field;
+    int value;
+  } numbers[] = {{"X_SIZE", d.x_size},  {"Y_SIZE", d.y_size},        {"X_VSIZE", d.x_size},
+                 {"Y_VSIZE", d.y_size}, {"X_CH_SIZE", d.char_width}, {"Y_CH_SIZE", d.char_height},
+                 {"N_COLORS", 1 << 24}, {"TABLE_SIZE", 256},         {"WINDOW", d.window},
+                 {"FLAGS", d.flags}};
   for (const auto& n : numbers) *sysvar<int32_t>("D", n.field) = n.value;
   *sysvar<float>("D", "X_PX_CM") = *sysvar<float>("D", "Y_PX_CM") = float(d.units_per_cm);
   *sysvar<int32_t>("P", "BACKGROUND") = d.background;
@@ -85,8 +89,10 @@ void c_device::fill_draw(e_coord coord, const double* x, const double* y, const 
   }
   const int grey = fill == FILL_SHADED ? grey_level(px, py, pz) * 0x010101 : 0;
   for (int i = 0; i < 4; ++i) cvt_rot2dev(px[i], py[i]);
-  if (fill == FILL_SHADED) fill_draw_dev(px, py, grey, grey);
-  else fill_draw_dev(px, py, m_background, m_color);
+  if (fill == FILL_SHADED)
+    fill_draw_dev(px, py, grey, grey);
+  else
+    fill_draw_dev(px, py, m_background, m_color);
 }
 
 s_rgb c_device::rgb(int color) const {

@@ -21,9 +21,7 @@ int c_graphics::axis_type(c_device::e_axis axis) const {
   return now == m_types[axis].drawn ? m_types[axis].set : now;
 }
 
-void c_graphics::keep_type(c_device::e_axis axis, int drawn) {
-  m_types[axis] = {axis_type(axis), drawn};
-}
+void c_graphics::keep_type(c_device::e_axis axis, int drawn) { m_types[axis] = {axis_type(axis), drawn}; }
 
 void c_graphics::set_plot(const std::string& given_name) {
   const std::string name = upper(given_name);

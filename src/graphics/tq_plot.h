@@ -53,7 +53,7 @@ public:
   double m_min = 0, m_max = 0;
   double m_mark_len = 0;   // of the marks being drawn, signed
   double m_charsize = 1;
-  double m_label_size = 0; // 0: no labels
+  double m_label_size = 0; // height of the labels in normal coordinates; 0: none
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -148,6 +148,9 @@ public:
   void begin_frame();
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
+
+  // Text that gets a smaller share of a small plot on a page of many stays legible, as far as there is room for it.
+  double text_height(double share, double room) const;
 
   // The device's scaling of an axis to and from !X, !Y or !Z.
   void save_axis(c_device::e_axis axis, double w0, double w1);

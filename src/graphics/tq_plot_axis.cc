@@ -83,8 +83,9 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   }
   m_min = min;
   m_max = max;
-  int minor = m_ticks < 1 ? log ? choose_decades() : choose_ticks() : m_tickv[0] != m_tickv[1] ? take_ticks()
-                                                                                              : fit_ticks();
+  int minor = m_ticks < 1                ? log ? choose_decades() : choose_ticks()
+                             : m_tickv[0] != m_tickv[1] ? take_ticks()
+                                         : fit_ticks();
   if (m_log && !minor) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
 
@@ -131,7 +132,10 @@ int c_plot_axis::choose_ticks() {
   const double d = m_max - m_min;
   if (!(std::abs(d) > 1e-300) || !std::isfinite(d)) throw c_error(err_range);
   const s_decimal size(std::abs(d));
-  const struct { double below; int digits, minor; } choices[] = {{1.3, 2, 4}, {3, 5, 5}, {6, 10, 10}, {11, 20, 4}};
+  const struct {
+    double below;
+    int digits, minor;
+  } choices[] = {{1.3, 2, 4}, {3, 5, 5}, {6, 10, 10}, {11, 20, 4}};
   const auto* choice = choices;
   while (size.mantissa >= choice->below) ++choice;
   const s_step step{d < 0 ? -double(choice->digits) : double(choice->digits), size.exponent - 1};
@@ -156,8 +160,10 @@ int c_plot_axis::fit_ticks() {
     return 0;
   }
   const s_decimal size(std::abs(d));
-  const struct { double factor; int minor; } choices[] = {{0.1, 10}, {0.2, 4}, {0.25, 5}, {0.5, 5},
-                                                          {1, 10},   {2, 4},   {2.5, 5},  {5, 5}};
+  const struct {
+    double factor;
+    int minor;
+  } choices[] = {{0.1, 10}, {0.2, 4}, {0.25, 5}, {0.5, 5}, {1, 10}, {2, 4}, {2.5, 5}, {5, 5}};
   double best = 1;
   int best_rest = 100, minor = 0;
   for (const auto& choice : choices) {
@@ -269,7 +275,7 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
 
 // All labels of an axis have one size, in which each has its room.
 double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
-  double height = 0.015 * m_charsize;
+  double height = m_label_size;
   const double shape = m_device->normal_shape();
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
@@ -369,8 +375,10 @@ void c_plot_data::axis() {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, 0.02, 0, 1, 0.02, 5, 0);
   if (!a.m_title.empty() && which == c_device::AXIS_Y)
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.02, 0.52, 0, 1, 0.02, 5, 90);
-  if (m_save) save_axis(which, w0, w1);
-  else load_axis(which);
+  if (m_save)
+    save_axis(which, w0, w1);
+  else
+    load_axis(which);
 }
 
 }  // namespace tq

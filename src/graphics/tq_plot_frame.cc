@@ -1,5 +1,6 @@
 // The frame of a plot: its place on the page, its scalings, axes and titles.
 #include <algorithm>
+#include <cmath>
 
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_plot.h"
@@ -52,6 +53,11 @@ void c_plot_data::begin_frame() {
   }
 }
 
+double c_plot_data::text_height(double share, double room) const {
+  const double cell = m_device->m_y_size * (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1);
+  return std::max(share, std::min(m_device->m_legible / cell, room));
+}
+
 void c_plot_data::draw_axis(c_device::e_axis axis) {
   c_plot_axis& a = m_axis[axis];
   if (a.m_style & c_plot_axis::hidden) return;
@@ -59,7 +65,8 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   const c_plot_axis& first = m_axis[axis == c_device::AXIS_X ? 1 : 0];  // the first of the two other axes
   const double second = is_z ? m_axis[1].m_max : m_axis[2].m_min, zn = is_z ? -1 : m_zvalue;
   a.m_mark_len = a.m_ticklen;
-  a.m_label_size = 0.015 * a.m_charsize;
+  const bool has_titles = !m_axis[0].m_title.empty() || !m_axis[1].m_title.empty();
+  a.m_label_size = text_height(0.015 * a.m_charsize, (has_titles ? 0.023 : 0.035) * a.m_charsize);
   if (a.m_ticklen == 1) a.grid(first.m_min, first.m_max, second, zn);
   a.draw(first.m_min, second, zn);
   if (is_z || a.m_style & c_plot_axis::no_box) return;
@@ -71,16 +78,16 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
 void c_plot_data::draw_title(c_device::e_axis axis) {
   const c_plot_axis& a = m_axis[axis];
   if (a.m_title.empty()) return;
-  const double size = a.m_charsize;
-  const s_axis_scale& scale = m_device->m_scale[axis == c_device::AXIS_X ? 1 : 0];
-  double edge = m_axis[axis == c_device::AXIS_X ? 1 : 0].m_min;  // of the window, where the axis is labelled
-  scale.cvt_dat2nor(edge);
+  const int across = axis == c_device::AXIS_X ? 1 : 0;
+  double edge = m_axis[across].m_min;  // of the window, along which the labels stand
+  m_device->m_scale[across].cvt_dat2nor(edge);
+  const double height = text_height(0.02 * a.m_charsize, 0.035 * a.m_charsize);
   if (axis == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * size, m_zvalue,
-                          size, 0.02 * size, 8, 0);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
+                          m_zvalue, a.m_charsize, height, 8, 0);
   else
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - 0.07 * size, 0.52, m_zvalue,
-                          size, 0.02 * size, 2, 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - 0.07 * a.m_charsize, 0.52,
+                          m_zvalue, a.m_charsize, height, 2, 90);
 }
 
 bool c_plot_data::draw_frame() {
@@ -91,7 +98,8 @@ bool c_plot_data::draw_frame() {
   draw_title(c_device::AXIS_Y);
   if (!m_title.empty()) {
     m_device->m_t3d = 0;  // the title always faces the reader
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.98, m_zvalue, 1, 0.025, 5, 0);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.98, m_zvalue, 1,
+                          text_height(0.025, 0.035), 5, 0);
     use_matrix();
   }
   return !m_nodata;

@@ -38,8 +38,7 @@ void draw_runs(c_device& device, const s_points& points, F&& draw) {
 void draw_points(const c_plot_data& plot, int first) {
   c_device& device = *plot.m_device;
   const s_points p{plot.m_x.elems<double>(), plot.m_y.elems<double>(), plot.m_x.nelem()};
-  if (plot.m_psym <= 0)
-    draw_runs(device, p, [&](int i) { device.line_dev(p.x[i - 1], p.y[i - 1], p.x[i], p.y[i]); });
+  if (plot.m_psym <= 0) draw_runs(device, p, [&](int i) { device.line_dev(p.x[i - 1], p.y[i - 1], p.x[i], p.y[i]); });
   const int symbol = std::abs(plot.m_psym);
   if (symbol == 10) {
     draw_runs(device, p, [&](int i) {

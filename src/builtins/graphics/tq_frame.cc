@@ -1,6 +1,8 @@
 // The frame of the routines that draw: their keywords and the arguments that several share.
 #include "builtins/graphics/tq_frame.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -12,8 +14,11 @@ namespace tq {
 
 int c_named_keys::place(const std::string& name) const {
   const std::vector<std::string>& names = *m_arg.key_names;
-  const auto at = std::lower_bound(names.begin(), names.end(), name);
-  return at == names.end() || *at != name ? -1 : int(at - names.begin());
+  const auto is_before = [](const std::string& a, const std::string& b) {
+    return strcasecmp(a.c_str(), b.c_str()) < 0;
+  };
+  const auto at = std::lower_bound(names.begin(), names.end(), name, is_before);
+  return at == names.end() || is_before(name, *at) ? -1 : int(at - names.begin());
 }
 
 c_data* c_named_keys::output(const std::string& name) const {
@@ -73,9 +78,7 @@ bool c_named_keys::read_first(const std::string& name, double& v) const {
   return value;
 }
 
-bool c_named_keys::read_first(const std::string& name, std::string& v) const {
-  return read_list(name, &v, 1);
-}
+bool c_named_keys::read_first(const std::string& name, std::string& v) const { return read_list(name, &v, 1); }
 
 bool c_named_keys::read_pair(const std::string& name, double* v) const {
   const c_data* value = get(name);
@@ -241,6 +244,13 @@ void c_drawing_call::draw(void (c_plot_data::*operation)()) {
 
 // ---- what begins a plot ----
 
+void c_plot_call::read_charsize() {
+  m_charsize = *sysvar<float>("P", "CHARSIZE");
+  double size;
+  if (keys.read_first("charsize", size) && size) m_charsize = size;
+  if (!m_charsize) m_charsize = 1;
+}
+
 void c_plot_call::read_axis(int axis, int style) {
   const char* const variable = axis_names[axis];
   s_axis_request& r = m_axes[axis];
@@ -307,10 +317,7 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
   keys.read("background", m_background);
   m_erase = !keys.flag("noerase", *sysvar<int32_t>("P", "NOERASE"));
   m_nodata = keys.flag("nodata");
-  m_charsize = *sysvar<float>("P", "CHARSIZE");
-  double size;
-  if (keys.read_first("charsize", size) && size) m_charsize = size;
-  if (!m_charsize) m_charsize = 1;
+  read_charsize();
 
   const int styles[] = {x_style, y_style, z_style};
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
@@ -388,19 +395,34 @@ void c_plot_call::set_frame() {
   std::copy_n(m_xmargin, 2, plot.m_xmargin);
   std::copy_n(m_ymargin, 2, plot.m_ymargin);
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
-    const s_axis_request& r = m_axes[axis];
-    c_plot_axis& to = plot.m_axis[axis];
-    const double* limits = r.range[0] != r.range[1] ? r.range : range[axis];
-    to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
-    to.m_charsize = r.charsize;
-    to.m_label_size = 0.015 * r.charsize;
-    to.init(&device, axis, r.style, r.gridstyle, is_log[axis], limits[0], limits[1], r.title);
+    const double* given = m_axes[axis].range;
+    prepare(plot.m_axis[axis], axis, is_log[axis], given[0] != given[1] ? given : range[axis]);
     if (c_data* ticks = keys.output(lower(axis_names[axis]) + "tick_get")) {
       c_data values;
-      to.get_ticks(&values);
+      plot.m_axis[axis].get_ticks(&values);
       s_arg::put(ticks, std::move(values));
     }
   }
+}
+
+void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, const double* limits) {
+  const s_axis_request& r = m_axes[axis];
+  to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
+  to.m_charsize = r.charsize;
+  to.m_label_size = 0.015 * r.charsize;
+  to.init(&device, axis, r.style, r.gridstyle, log, limits[0], limits[1], r.title);
+}
+
+void c_plot_call::set_extra_axis(c_device::e_axis axis, int style) {
+  read_charsize();
+  read_axis(axis, style);
+  const int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  double limits[2] = {0, 1};
+  if (axis != c_device::AXIS_Z && !keys.read_pair(lower(axis_names[axis]) + "range", limits)) {
+    std::copy_n(sysvar<double>(axis_names[axis], "CRANGE"), 2, limits);
+    for (double& v : limits) v = log ? std::pow(10, v) : v;
+  }
+  prepare(plot.m_axis[3], axis, log, limits);
 }
 
 }  // namespace tq

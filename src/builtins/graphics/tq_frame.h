@@ -93,6 +93,8 @@ public:
   void read_grid();
   // Chooses the plot's place on the page of !P.MULTI, prepares the axes, and fills the plot state.
   void set_frame();
+  // The axis that AXIS adds, with its keywords, in the range of the last plot's where none is given.
+  void set_extra_axis(c_device::e_axis axis, int style);
 
 private:
   struct s_axis_request {
@@ -103,7 +105,9 @@ private:
     std::string title;
     double range[2] = {0, 0};  // equal: not given
   };
+  void read_charsize();
   void read_axis(int axis, int style);
+  void prepare(c_plot_axis& to, c_device::e_axis axis, int log, const double* limits);
   void read_position();
   void take_page();
 

@@ -1,0 +1,48 @@
+// AXIS: one more axis in the last plot.
+#include "builtins/graphics/tq_frame.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_axis, charsize, color, linestyle, save, subtitle, t3d, thick, ticklen, xaxis, xcharsize, xcharthick,
+            xfont, xgridstyle, xlog, xmargin, xminor, xrange, xstyle, xtick_get, xtickformat, xticklen, xtickname,
+            xticks, xtickv, xtitle, xtype, yaxis, ycharsize, ycharthick, yfont, ygridstyle, ylog, ymargin, yminor,
+            yrange, ystyle, ytick_get, ytickformat, yticklen, ytickname, yticks, ytickv, ytitle, ytype, zaxis,
+            zcharsize, zcharthick, zfont, zgridstyle, zlog, zmargin, zminor, zrange, zstyle, ztick_get, ztickformat,
+            zticklen, ztickname, zticks, ztickv, ztitle, ztype);
+
+void sp_axis(const s_arg& a) {
+  c_plot_call call(a);
+  if (!call.is_ready) return;
+  c_plot_data& plot = call.plot;
+  call.read_pen();
+  plot.m_save = a.key_set(k_save);
+  plot.m_axis_name = 0;
+  const struct {
+    const char* key;
+    c_device::e_axis axis;
+    int style;
+  } choices[] = {{"xaxis", c_device::AXIS_X, c_plot_axis::exact},
+                 {"yaxis", c_device::AXIS_Y, c_plot_axis::exact},
+                 {"zaxis", c_device::AXIS_Z, 0}};
+  const auto* chosen = choices;
+  for (const auto& choice : choices) {
+    int up;
+    if (!call.keys.read(choice.key, up)) continue;
+    if (plot.m_axis_name) throw c_error(err_keyword_combination, "");
+    chosen = &choice;
+    plot.m_axis_name = 'X' + choice.axis;
+    plot.m_axis_up = up;
+  }
+  for (int i = 0; i < 3; ++i) {
+    plot.m_pos[i] = 0;
+    if (i >= a.count) continue;
+    a.args[i]->check_scalar(s_arg::pos(i));
+    c_data::cvt(a.args[i]->type, int(a.args[i]->kind), a.args[i]->data(), c_data::DOUBLE, 0, &plot.m_pos[i]);
+  }
+  call.set_pen();
+  if (!plot.m_axis_name) return;
+  call.set_extra_axis(chosen->axis, chosen->style);
+  call.draw(&c_plot_data::axis);
+}
+
+}  // namespace tq
