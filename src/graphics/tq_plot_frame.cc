@@ -98,7 +98,7 @@ bool c_plot_data::draw_frame() {
   draw_title(c_device::AXIS_Y);
   if (!m_title.empty()) {
     m_device->m_t3d = 0;  // the title always faces the reader
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.98, m_zvalue, 1,
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.985, m_zvalue, 1,
                           text_height(0.025, 0.035), 5, 0);
     use_matrix();
   }

@@ -15,23 +15,23 @@ struct s_points {
   bool is_valid(int i) const { return std::isfinite(x[i]) && std::isfinite(y[i]); }
 };
 
-// Draws from each point to the next; each run of valid points is one path.
+// Draws from each point to the next; each run of valid points is one path. Within two paths the devices join what is
+// connected, so that dashes go on from point to point.
 template <class F>
 void draw_runs(c_device& device, const s_points& points, F&& draw) {
-  bool is_open = false, was_valid = points.n > 0 && points.is_valid(0);
-  for (int i = 1; i < points.n; ++i) {
-    const bool is_valid = points.is_valid(i);
-    if (was_valid && is_valid) {
-      if (!is_open) device.begin_path();
-      is_open = true;
-      draw(i);
-    } else if (is_open) {
+  int i = 0;
+  while (i < points.n) {
+    const int first = i;
+    while (i < points.n && points.is_valid(i)) ++i;
+    if (i - first > 1) {
+      device.begin_path();
+      device.begin_path();
+      for (int k = first + 1; k < i; ++k) draw(k);
       device.end_path();
-      is_open = false;
+      device.end_path();
     }
-    was_valid = is_valid;
+    ++i;
   }
-  if (is_open) device.end_path();
 }
 
 // Symbols are drawn from point `first` on.
