@@ -79,6 +79,8 @@ private:
   void widen(double d);
 
   std::vector<std::string> labels() const;
+  double label_gap() const;
+  void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;
 };

@@ -175,10 +175,26 @@ int c_plot_axis::fit_ticks() {
     best_rest = m_ticks - n;
     minor = choice.minor;
   }
-  const s_step step{std::round(best * 1000) * (d < 0 ? -1 : 1), size.exponent - 3};
-  const c_rounding round(m_min, m_max, step.times(1));
-  double first = round.down(m_min), last = round.up(m_max);
-  // Spare intervals are shared between both ends, an odd one goes to the lower. More than wanted are kept.
+  const auto step_of = [&](double factor) {
+    return s_step{std::round(factor * 1000) * (d < 0 ? -1 : 1), size.exponent - 3};
+  };
+  s_step step = step_of(best);
+  double first, last;
+  const auto fit = [&] {
+    const c_rounding round(m_min, m_max, step.times(1));
+    first = round.down(m_min);
+    last = round.up(m_max);
+  };
+  fit();
+  // One interval more than wanted is as good; else the next larger step is taken.
+  for (const auto& choice : choices)
+    if (last - first > m_ticks + 1 && choice.factor > best) {
+      best = choice.factor;
+      minor = choice.minor;
+      step = step_of(best);
+      fit();
+    }
+  // Spare intervals are shared between both ends, an odd one goes to the lower.
   const int spare = m_ticks - int(std::min(last - first, double(max_ticks)));
   if (spare > 0) first -= (spare + 1) / 2, last += spare / 2;
   m_ticks = int(std::min(last - first, double(max_ticks - 1)));
@@ -273,23 +289,38 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
   if (style != before) m_device->set_line_style(before);
 }
 
-// All labels of an axis have one size, in which each has its room.
+// From the axis to its labels, which lie below or left of it, behind marks that point there.
+double c_plot_axis::label_gap() const {
+  return 0.01 * (m_charsize ? m_charsize : 1) + (m_mark_len < 0 && m_mark_len > -1 ? -m_mark_len : 0);
+}
+
+// All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
 double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
   double height = m_label_size;
-  const double shape = m_device->normal_shape();
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = 0.1 * m_charsize;
     if (m_xyz != c_device::AXIS_X) {
-      if (here.at[0] > 0) room = std::min(room, here.at[0] - 0.01 * m_charsize);
+      const double end = m_title.empty() ? 0 : here.at[0] - 0.066 * m_charsize;
+      if (here.at[0] > 0) room = std::min(room, here.at[0] - std::max(end, 0.) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
-      room = std::min(room, 0.95 * std::abs(next.at[0] - here.at[0]));
+      room = std::min(room, 0.92 * std::abs(next.at[0] - here.at[0]));
     }
-    const double width = c_device::text_width(texts[i]) / shape;
+    const double width = c_device::text_width(texts[i]) / m_device->normal_shape();
     if (room > 0 && height * width > room) height = room / width;
   }
   return height;
+}
+
+void c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
+  double at[] = {tick[0], tick[1], tick[2]};
+  const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
+  at[is_x ? 1 : 0] -= label_gap();
+  const double half = height * c_device::text_width(text) / m_device->normal_shape() / 2;
+  if (is_x && half < 0.5) at[0] = std::clamp(at[0], half, 1 - half);  // at the edge it isn't cut off
+  m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
+                        at[1], at[2], 0, height, is_x ? 8 : 6, 0);
 }
 
 void c_plot_axis::draw(double a, double b, double zn) const {
@@ -311,13 +342,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place tick(*this, m_tickv[i], a, b, zn);
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);
-    if (m_label_size && texts[i] != " ") {
-      double at[] = {tick.at[0], tick.at[1], tick.at[2]};
-      at[across] -= 0.01 * (m_charsize ? m_charsize : 1);
-      const bool is_upright = m_xyz == c_device::AXIS_Z;
-      m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, texts[i],
-                            at[0], at[1], at[2], 0, height, m_xyz == c_device::AXIS_X ? 8 : 6, 0);
-    }
+    if (m_label_size && texts[i] != " ") draw_label(texts[i], tick.at, height);
     for (int j = 1; i < m_ticks && j <= m_minor && m_mark_len; ++j) {
       const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / m_minor;
       mark(s_place(*this, v, a, b, zn), std::copysign(0.01, m_mark_len), style);
@@ -371,10 +396,13 @@ void c_plot_data::axis() {
     const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
     a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   }
+  // Where the plot has a title of its own, the other edge is free.
+  const bool is_taken = !m_axis[which].m_title.empty() && (which == c_device::AXIS_Y || m_title.empty());
+  const double edge = is_taken ? 0.98 : 0.02;
   if (!a.m_title.empty() && which == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, 0.02, 0, 1, 0.02, 5, 0);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02, 5, 0);
   if (!a.m_title.empty() && which == c_device::AXIS_Y)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.02, 0.52, 0, 1, 0.02, 5, 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge, 0.52, 0, 1, 0.02, 5, 90);
   if (m_save)
     save_axis(which, w0, w1);
   else

@@ -81,7 +81,7 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   const int across = axis == c_device::AXIS_X ? 1 : 0;
   double edge = m_axis[across].m_min;  // of the window, along which the labels stand
   m_device->m_scale[across].cvt_dat2nor(edge);
-  const double height = text_height(0.02 * a.m_charsize, 0.035 * a.m_charsize);
+  const double height = text_height(0.02 * a.m_charsize, 0.03 * a.m_charsize);
   if (axis == c_device::AXIS_X)
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
                           m_zvalue, a.m_charsize, height, 8, 0);
@@ -99,7 +99,7 @@ bool c_plot_data::draw_frame() {
   if (!m_title.empty()) {
     m_device->m_t3d = 0;  // the title always faces the reader
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.985, m_zvalue, 1,
-                          text_height(0.025, 0.035), 5, 0);
+                          text_height(0.025, 0.03), 5, 0);
     use_matrix();
   }
   return !m_nodata;
