@@ -38,7 +38,7 @@ struct s_decimal {
   int exponent;
   explicit s_decimal(double v) : exponent(int(std::floor(std::log10(v)))) {
     mantissa = s_step{v, -exponent}.times(1);
-    if (mantissa >= 10) mantissa /= 10, ++exponent;
+    if (mantissa >= 10 * (1 - 1e-7)) mantissa /= 10, ++exponent;  // a FLOAT power of ten
     if (mantissa < 1) mantissa *= 10, --exponent;
   }
 };
@@ -57,7 +57,7 @@ private:
 
 double decade(double v, bool up) {
   constexpr double slack = 1e-6;  // powers of ten as FLOAT values
-  return up ? std::ceil(std::log10(v) - slack) : std::floor(std::log10(v) + slack);
+  return (up ? std::ceil(std::log10(v) - slack) : std::floor(std::log10(v) + slack)) + 0.;  // no -0
 }
 
 }  // namespace
@@ -167,7 +167,7 @@ int c_plot_axis::fit_ticks() {
   double best = 1;
   int best_rest = 100, minor = 0;
   for (const auto& choice : choices) {
-    int n = int(size.mantissa / choice.factor + 1e-15), finer = 1;
+    int n = int(size.mantissa / choice.factor + 1e-6), finer = 1;
     if (n == 0 || n > m_ticks) continue;
     while (n <= m_ticks / 10) n *= 10, finer *= 10;
     if (m_ticks - n > best_rest) continue;

@@ -54,11 +54,15 @@ void draw_points(const c_plot_data& plot, int first) {
                          0.015 * plot.m_symsize, -5, 0);
 }
 
+// Curves lie at the data value 0 of the z axis, or with ZVALUE where the frame does.
 void convert_data(c_plot_data& plot) {
+  const c_device& device = *plot.m_device;
   double *x = plot.m_x.elems<double>(), *y = plot.m_y.elems<double>();
   for (int i = 0; i < plot.m_x.nelem(); ++i) {
     double z = 0;
-    plot.m_device->cvt_dat2dev(x[i], y[i], z);
+    device.cvt_dat2nor(x[i], y[i], z);
+    if (plot.m_zvalue_set) z = plot.m_zvalue;
+    device.cvt_nor2dev(x[i], y[i], z);
   }
 }
 
