@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 #include <vector>
+#include "graphics/tq_canvas.h"
 #include "graphics/tq_plot.h"
 
 namespace tq {
@@ -18,13 +19,31 @@ public:
 
   const e_kind kind;
   const int index;
+  std::unique_ptr<c_canvas> image;
   c_plot_data plot;
 
-  c_drawable(e_kind kind, int index) : kind(kind), index(index) {}
+  c_drawable(e_kind kind, int index, std::unique_ptr<c_canvas> image)
+      : kind(kind), index(index), image(std::move(image)) {}
   virtual ~c_drawable() = default;
-  virtual int xlen() const = 0;
-  virtual int ylen() const = 0;
+  int xlen() const { return image->width(); }
+  int ylen() const { return image->height(); }
+
+  // What only windows do.
   virtual bool is_visible() const { return true; }
+  virtual void show_changes() {}  // on the screen, what was drawn since the last call
+  virtual s_pixel position() const { return {0, 0}; }  // on the screen, of the upper left corner
+  virtual void place(int x, int y, int xsize, int ysize) {}
+  virtual void stack(bool on_top) {}
+  virtual void show_cursor(bool on, int x, int y);  // the pointer goes to this pixel, unless it is negative
+
+  // The wait for the pointer, in one of CURSOR's modes. It ends with the first event that the mode waits for.
+  struct s_pointer {
+    bool is_done;
+    int x, y;    // from the lower left corner
+    int button;  // 1 left, 2 middle, 3 right, 0 none
+  };
+  virtual void begin_wait(int mode);
+  virtual const s_pointer& pointer() const;
 };
 
 // The registry. Drawables live as long as their entry or the widget that shows them.

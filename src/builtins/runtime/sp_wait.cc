@@ -1,5 +1,8 @@
 // WAIT, seconds: does nothing for this long, or until Ctrl-C is typed.
+#include <algorithm>
+
 #include "core/tq_clock.h"
+#include "graphics/tq_window_system.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -15,7 +18,9 @@ void sp_wait(const s_arg& a) {
   const int64_t start = c_clock::ticks();
   double left = seconds;
   do {
-    c_clock::sleep(left > longest_nap ? longest_nap : left);
+    const double nap = std::min(left, longest_nap);
+    if (c_window_system* const windows = c_window_system::get()) windows->wait(nullptr, 0, nap);
+    else c_clock::sleep(nap);
     left = seconds - double(c_clock::ticks() - start) * c_clock::ms_cvt;
   } while (left > 0 && !c_signal::sigint);
 }

@@ -1,0 +1,31 @@
+// Loads the library of windows and opens the display.
+#include <dlfcn.h>
+
+#include "core/tq_osdep.h"
+#include "graphics/tq_window_system.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+static c_window_system* opened = nullptr;  // until the process ends, as the toolkit wants it
+
+c_window_system* c_window_system::get() { return opened && !opened->is_lost() ? opened : nullptr; }
+
+c_window_system& c_window_system::open() {
+  const std::string display = c_osdep::getenv("DISPLAY");
+  if (!opened) {
+    // It lies beside this library, which names that folder as the place to search.
+    void* const library = dlopen("libtqwindows.so", RTLD_NOW | RTLD_NODELETE);
+    if (!library) throw c_error(err_can_not_open_display, dlerror());
+    using t_open = c_window_system* (*)(const std::string& display);
+    opened = reinterpret_cast<t_open>(dlsym(library, "tq_open_windows"))(display);
+    c_signal::serve_windows = [](int fd, int raised) {
+      pollfd channels[] = {{fd, POLLIN, 0}, {raised, POLLIN, 0}};
+      if (c_window_system* const windows = get()) windows->wait(channels, 2, 1e20);
+    };
+  }
+  if (opened->is_lost()) throw c_error(err_can_not_open_display, display);
+  return *opened;
+}
+
+}  // namespace tq

@@ -1,0 +1,58 @@
+// The connection to the X display.
+#include <FL/Fl.H>
+#include <FL/x.H>
+
+#include <algorithm>
+#include <utility>
+
+#include "core/tq_clock.h"
+#include "core/tq_error.h"
+#include "graphics/windows/tq_display.h"
+
+namespace tq {
+
+static bool lost = false;
+static bool refused = false;
+
+bool c_display::is_lost() { return lost; }
+
+// The toolkit's own way to open a display ends the process when there is none, and Xlib's own handlers end it at the
+// first error.
+void c_display::open(const std::string& name) {
+  Display* const display = XOpenDisplay(name.empty() ? nullptr : name.c_str());
+  if (!display) throw c_error(err_can_not_open_display, XDisplayName(name.empty() ? nullptr : name.c_str()));
+  XSetErrorHandler([](Display*, XErrorEvent*) {
+    refused = true;
+    return 0;
+  });
+  XSetIOErrorHandler([](Display*) {
+    lost = true;
+    return 0;
+  });
+  XSetIOErrorExitHandler(display, [](Display*, void*) {}, nullptr);
+  fl_open_display(display);
+  Fl::visual(FL_RGB);
+}
+
+bool c_display::has_failed() {
+  XSync(fl_display, False);
+  return std::exchange(refused, false) || lost;
+}
+
+bool c_display::wait(pollfd* channels, int n, double seconds) {
+  const int64_t start = c_clock::ticks();
+  const auto is_ready = [](const pollfd& channel) { return channel.revents != 0; };
+  double left = seconds;
+  do {
+    // Callbacks of the toolkit may wait for the same channels, so they are handed over each time.
+    for (int i = 0; i < n; ++i)
+      if (channels[i].fd >= 0) Fl::add_fd(channels[i].fd, FL_READ, [](FL_SOCKET, void* c) { static_cast<pollfd*>(c)->revents = POLLIN; },
+                 &channels[i]);
+    Fl::wait(left);
+    for (int i = 0; i < n; ++i) Fl::remove_fd(channels[i].fd);
+    left = seconds - double(c_clock::ticks() - start) * c_clock::ms_cvt;
+  } while (!lost && left > 0 && std::none_of(channels, channels + n, is_ready));
+  return !lost;
+}
+
+}  // namespace tq

@@ -1,0 +1,19 @@
+// The connection to the X display, shared with the toolkit. A request that fails, or a display that goes away, never
+// ends the process.
+#pragma once
+#include <poll.h>
+#include <string>
+
+namespace tq {
+
+class c_display {
+public:
+  static void open(const std::string& name);  // error 41
+  static bool is_lost();
+  // Serves the windows until one of the channels is ready, or for this long. False once the display is lost.
+  static bool wait(pollfd* channels, int n, double seconds);
+  // Whether the server has refused a request since the last call. Asks it, which takes a while.
+  static bool has_failed();
+};
+
+}  // namespace tq

@@ -1,0 +1,145 @@
+// Windows show an image, which the toolkit and the X server copy to the screen whenever they need to.
+#include <FL/Fl.H>
+
+#include <algorithm>
+#include <utility>
+
+#include "graphics/tq_graphics.h"
+#include "graphics/windows/tq_window.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+static constexpr int least_width = 160, least_height = 120;
+
+std::unique_ptr<c_canvas> make_image(int xsize, int ysize) {
+  auto image = std::make_unique<c_image>(std::max(xsize, 1), std::max(ysize, 1));
+  const int color = *sysvar<int32_t>("P", "BACKGROUND");
+  image->set_color(color & 255, color >> 8 & 255, color >> 16 & 255);
+  image->fill_box(0, 0, xsize, ysize);
+  return image;
+}
+
+c_view::c_view(c_window* owner, int x, int y, int xsize, int ysize) : Fl_Window(x, y, xsize, ysize), owner(owner) {
+  box(FL_NO_BOX);
+  end();
+}
+
+c_view::~c_view() {
+  if (!owner) return;
+  owner->m_view = nullptr;
+  g_session->graphics->drawables.remove(owner->index);
+}
+
+void c_view::draw() {
+  if (owner) fl_copy_offscreen(0, 0, w(), h(), owner->shown_image().pixmap(), 0, 0);
+}
+
+int c_view::handle(int event) {
+  // The toolkit closes windows on Escape. That would take the picture away from whoever hits the key.
+  if (event == FL_SHORTCUT && Fl::event_key() == FL_Escape) return 1;
+  if (owner && owner->m_wait_mode >= 0) return owner->point(event);
+  return owner && owner->kind == c_drawable::widget ? Fl_Window::handle(event) : 0;
+}
+
+void c_view::resize(int x, int y, int xsize, int ysize) {
+  Fl_Window::resize(x, y, xsize, ysize);
+  if (owner) owner->resize_image(xsize, ysize);
+}
+
+c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::string& title)
+    : c_drawable(window, index, make_image(xsize, ysize)) {
+  Fl_Group::current(nullptr);
+  m_view = new c_view(this, x, y, xsize, ysize);
+  m_view->copy_label(title.c_str());
+  m_view->xclass("TQ");
+  m_view->size_range(std::min(xsize, least_width), std::min(ysize, least_height));
+  m_view->callback([](Fl_Widget* view, void*) {
+    if (c_window* const owner = static_cast<c_view*>(view)->owner) g_session->graphics->drawables.remove(owner->index);
+  });
+  m_view->show();
+  // The toolkit leaves room for a title bar, of which only the window manager knows.
+  XMoveWindow(fl_display, fl_xid(m_view), x, y);
+  show_changes();
+}
+
+c_window::c_window(int index, int x, int y, int xsize, int ysize) 
+    : c_drawable(widget, index, make_image(xsize, ysize)) {
+  m_view = new c_view(this, x, y, xsize, ysize);
+}
+
+// The toolkit may be busy with the view.
+c_window::~c_window() {
+  if (!m_view) return;
+  m_view->owner = nullptr;
+  m_view->hide();
+  Fl::delete_widget(m_view);
+}
+
+void c_window::resize_image(int xsize, int ysize) {
+  if (xlen() == xsize && ylen() == ysize) return;
+  std::unique_ptr<c_canvas> larger = make_image(xsize, ysize);
+  larger->copy(*image, 0, 0, std::min(xsize, xlen()), std::min(ysize, ylen()), 0, 0);
+  image = std::move(larger);
+}
+
+bool c_window::is_visible() const { return m_view && m_view->shown() && m_view->visible_r(); }
+
+// As the window's background the image also appears where the window is uncovered while the interpreter is busy. The
+// server may have made a copy of it, so it is told each time.
+void c_window::show_changes() {
+  if (!is_visible()) return;
+  const c_image::s_area area = shown_image().take_changes();
+  if (area.width <= 0 || area.height <= 0) return;
+  XSetWindowBackgroundPixmap(fl_display, fl_xid(m_view), shown_image().pixmap());
+  XClearArea(fl_display, fl_xid(m_view), area.x, area.y, area.width, area.height, False);
+  XFlush(fl_display);
+}
+
+s_pixel c_window::position() const { return {short(m_view->x()), short(m_view->y())}; }
+
+void c_window::place(int x, int y, int xsize, int ysize) {
+  m_view->resize(x, y, xsize, ysize);
+  show_changes();
+}
+
+void c_window::stack(bool on_top) {
+  (on_top ? XRaiseWindow : XLowerWindow)(fl_display, fl_xid(m_view));
+}
+
+void c_window::show_cursor(bool on, int x, int y) {
+  m_view->cursor(on ? FL_CURSOR_CROSS : FL_CURSOR_DEFAULT);
+  if (on && x >= 0 && y >= 0) XWarpPointer(fl_display, None, fl_xid(m_view), 0, 0, 0, 0, x, y);
+}
+
+void c_window::begin_wait(int mode) {
+  m_wait_mode = mode;
+  m_pointer = {};
+}
+
+// An event while the pointer is waited for. What comes after the one that ends the wait is left alone.
+bool c_window::point(int event) {
+  enum { nowait = 0, wait = 1, change = 2, down = 3, up = 4 };
+  const auto ends = [this](std::initializer_list<int> modes) {
+    return std::find(modes.begin(), modes.end(), m_wait_mode) != modes.end();
+  };
+  bool is_known = true;
+  switch (event) {
+    case FL_PUSH: m_pointer.is_done = ends({wait, change, down}); break;
+    case FL_RELEASE: m_pointer.is_done = ends({change, up}); break;
+    case FL_DRAG: case FL_MOVE: m_pointer.is_done = ends({change}); break;
+    case FL_KEYDOWN: m_pointer.is_done = true; break;
+    case FL_SHOW: break;
+    default: is_known = false;
+  }
+  if (m_wait_mode == nowait) m_pointer.is_done = true;
+  if (is_known) {
+    m_pointer.x = Fl::event_x();
+    m_pointer.y = m_view->h() - Fl::event_y() - 1;
+    if (event != FL_KEYDOWN) m_pointer.button = event == FL_MOVE ? 0 : Fl::event_button();
+  }
+  if (m_pointer.is_done) m_wait_mode = -1;
+  return is_known;
+}
+
+}  // namespace tq

@@ -1,0 +1,50 @@
+// What the library of windows offers to the rest of the system.
+#include <FL/Fl.H>
+#include <FL/x.H>
+
+#include "graphics/tq_window_system.h"
+#include "graphics/windows/tq_dialogs.h"
+#include "graphics/windows/tq_display.h"
+#include "graphics/windows/tq_window.h"
+
+namespace tq {
+
+class c_windows : public c_window_system {
+public:
+  c_windows() : c_window_system(Fl::w(), Fl::h()) {}
+  bool is_lost() const override { return c_display::is_lost(); }
+
+  std::string describe() const override {
+    return "Display name: " + std::string(DisplayString(fl_display)) + "\nServer: X" +
+           std::to_string(ProtocolVersion(fl_display)) + "." + std::to_string(ProtocolRevision(fl_display)) + " " +
+           ServerVendor(fl_display) + " " + std::to_string(VendorRelease(fl_display)) + "\n";
+  }
+
+  std::shared_ptr<c_drawable> make_window(int index, int x, int y, int xsize, int ysize,
+                                          const std::string& title) override {
+    return std::make_shared<c_window>(index, x, y, xsize, ysize, title);
+  }
+
+  std::shared_ptr<c_drawable> make_pixmap(int index, int xsize, int ysize) override {
+    return std::make_shared<c_drawable>(c_drawable::pixmap, index, make_image(xsize, ysize));
+  }
+
+  std::string ask(const std::string& text, const std::vector<std::string>& buttons) override {
+    return tq::ask(text, buttons);
+  }
+  std::vector<std::string> pick_files() override { return tq::pick_files(); }
+
+  bool wait(pollfd* channels, int n, double seconds) override { return c_display::wait(channels, n, seconds); }
+
+  void refresh(double seconds) override {
+    Fl::wait(seconds);
+    while (!is_lost() && Fl::wait(0) > 0) {}
+  }
+};
+
+}  // namespace tq
+
+extern "C" tq::c_window_system* tq_open_windows(const std::string& display) {
+  tq::c_display::open(display);
+  return new tq::c_windows;
+}
