@@ -1,0 +1,16 @@
+// DIALOG_PICKFILE: lets the user choose files. One is returned as a scalar, none as an empty string.
+#include "graphics/tq_window_system.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_dialog_pickfile, multiple_files);
+
+void sf_dialog_pickfile(const s_arg& a) {
+  const std::vector<std::string> files = c_window_system::open().pick_files();
+  if (files.size() < 2) return a.result->set_sg(files.empty() ? "" : files[0]);
+  a.result->create_vector(c_data::STRING, int(files.size()), c_data::zero);
+  std::copy(files.begin(), files.end(), a.result->elems<std::string>());
+}
+
+}  // namespace tq
