@@ -25,9 +25,9 @@ static void find_range(const c_data& v, double* range) {
 void sp_plot(const s_arg& a) {
   c_plot_call call(a);
   if (!call.is_ready) return;
+  call.has_z = false;
   call.read_keywords(0, 0, 0);
   call.read_symbol();
-  call.is_log[2] = 0;  // it has no z axis
   call.read_curve();
   find_range(call.plot.m_x, call.range[0]);
   find_range(call.plot.m_y, call.range[1]);

@@ -310,6 +310,13 @@ void c_plot_call::read_position() {
   plot.m_position_given = 1;
 }
 
+int c_plot_call::read_log(c_device::e_axis axis) const {
+  const std::string letter = lower(axis_names[axis]), log = letter + "log", type = letter + "type";
+  const bool has_type = axis != c_device::AXIS_Z && keys.get(type);  // ZTYPE has no effect
+  if (!keys.get(log) && !has_type) return a.session->graphics->axis_type(axis);
+  return keys.flag(log) || (has_type && keys.flag(type));
+}
+
 void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
   read_pen();
   read_zvalue();
@@ -322,11 +329,10 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
   const int styles[] = {x_style, y_style, z_style};
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
     read_axis(axis, styles[axis]);
-    const std::string letter = lower(axis_names[axis]);
-    keys.read_pair(letter + "range", m_axes[axis].range);
-    is_log[axis] = keys.get(letter + "log") || (axis != c_device::AXIS_Z && keys.get(letter + "type"))
-                       ? keys.flag(letter + "log") || (axis != c_device::AXIS_Z && keys.flag(letter + "type"))
-                       : a.session->graphics->axis_type(axis);
+    is_log[axis] = 0;
+    if (axis == c_device::AXIS_Z && !has_z) continue;
+    keys.read_pair(lower(axis_names[axis]) + "range", m_axes[axis].range);
+    is_log[axis] = read_log(axis);
   }
   std::copy_n(sysvar<float>("X", "MARGIN"), 2, m_xmargin);
   std::copy_n(sysvar<float>("Y", "MARGIN"), 2, m_ymargin);

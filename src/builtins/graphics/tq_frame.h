@@ -84,6 +84,7 @@ public:
   // The ranges of the data, which the routine sets unless read_grid does. The axes take them where no range is given.
   double range[3][2] = {{0, 1}, {0, 1}, {0, 1}};
   int is_log[3];  // of x, y and z; set by read_keywords
+  bool has_z = true;  // PLOT has no z axis of its own: the keywords for its range and kind count for nothing
 
   using c_drawing_call::c_drawing_call;
 
@@ -107,6 +108,7 @@ private:
   };
   void read_charsize();
   void read_axis(int axis, int style);
+  int read_log(c_device::e_axis axis) const;
   void prepare(c_plot_axis& to, c_device::e_axis axis, int log, const double* limits);
   void read_position();
   void take_page();
