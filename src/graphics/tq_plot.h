@@ -12,6 +12,7 @@
 //
 // Interpreter thread only.
 #pragma once
+#include <cmath>
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
@@ -117,7 +118,7 @@ public:
   double m_xmargin[2] = {}, m_ymargin[2] = {};  // in characters
   double m_position[6] = {}; // x0, y0, x1, y1, z0, z1
   double m_region[4] = {};   // x0, y0, x1, y1
-  double m_last[2] = {};     // PLOTS: the last point drawn, in device units
+  double m_last[2] = {NAN, NAN};  // PLOTS: the last point drawn, in device units; at first there is none
   double m_pos[3] = {};      // of the text or axis
   double m_alignment = 0, m_orientation = 0;
   double m_charsize = 1;
