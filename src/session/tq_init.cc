@@ -37,7 +37,7 @@ void c_session::init() {
   if (!compiler) compiler = new c_compiler(this);
   add_builtins();
   graphics = std::make_unique<c_graphics>();
-  graphics->set_plot(c_device_type::find("X") ? "X" : "NULL");
+  graphics->set_plot("X");
 }
 
 // Number 0 of each table names nothing.
