@@ -64,8 +64,9 @@ void c_data::check_type(e_type t) const {
   if (type != t) throw c_error(err_invalid_type, this);
 }
 void c_data::check_ndim(unsigned n, int position) const {
-  if (desc->ndim > n) throw c_error(err_too_many_subscripts, position);
-  if (desc->ndim < n) throw c_error(err_too_few_subscripts, position);
+  const unsigned has = is_array() ? desc->ndim : 0;
+  if (has > n) throw c_error(err_too_many_subscripts, position);
+  if (has < n) throw c_error(err_too_few_subscripts, position);
 }
 void c_data::check_size(int n, int position) const {
   if (!is_array()) refuse(this, err_array_required, position);

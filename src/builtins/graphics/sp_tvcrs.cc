@@ -1,0 +1,20 @@
+// TVCRS: shows, hides or moves the pointer of the current window.
+#include "builtins/tq_args.h"
+#include "graphics/tq_graphics.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+void sp_tvcrs(const s_arg& a) {
+  int given[2] = {0, -1};
+  for (int i = 0; i < a.count; ++i) {
+    a.args[i]->check_scalar(s_arg::pos(i));
+    given[i] = a.args[i]->cvt_i4();
+  }
+  c_device& device = *a.session->graphics->device;
+  if (!device.is_ready()) return;
+  if (a.count == 2) device.show_cursor(1, given[0], given[1]);
+  else device.show_cursor(given[0] != 0, -1, -1);
+}
+
+}  // namespace tq

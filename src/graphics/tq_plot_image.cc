@@ -1,0 +1,46 @@
+// Polygons, texts and images of the plot engine: POLYFILL, XYOUTS and TV.
+#include "graphics/tq_plot.h"
+
+namespace tq {
+
+void c_plot_data::polyfill() {
+  use_matrix();
+  use_thin_pen();
+  use_data_pen();
+  m_device->set_color(m_color, m_color);
+  double *x = m_x.elems<double>(), *y = m_y.elems<double>(), *z = m_z.elems<double>();
+  const int n = m_x.nelem();
+  for (int i = 0; i < n; ++i) {
+    if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(x[i], y[i], z[i]);
+    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_nor2dev(x[i], y[i], z[i]);
+  }
+  m_device->polyfill_dev(n, x, y);
+}
+
+// Normal coordinates are those of the whole surface, whatever the last plot's place on it.
+void c_plot_data::xyouts() {
+  use_matrix();
+  use_thin_pen();
+  use_data_pen();
+  double x = m_pos[0], y = m_pos[1], z = 0;
+  c_device::e_coord coord = m_coord;
+  if (m_coord == c_device::COORD_DATA) {
+    m_device->cvt_dat2nor(x, y, z);
+    coord = c_device::COORD_NORMAL;
+  } else if (m_coord == c_device::COORD_NORMAL) {
+    coord = c_device::COORD_NORMAL_FLAT;
+  }
+  const int left = 1, centre = 2, right = 3;
+  const int alignment = m_alignment > 0.666 ? right : m_alignment > 0.333 ? centre : left;
+  m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_title, x, y, z, 0, m_charsize / 80, alignment,
+                                  m_orientation);
+}
+
+void c_plot_data::tv() {
+  use_matrix();
+  m_device->m_color = m_color;
+  m_device->set_color(m_color, -1);
+  m_device->put_image(m_image);
+}
+
+}  // namespace tq
