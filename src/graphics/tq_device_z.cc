@@ -57,7 +57,8 @@ struct s_pixel_line {
 struct s_reach {
   int64_t first, last;
   s_reach(int32_t start, int32_t step, int32_t size)
-      : first(step > 0 ? -int64_t(start) : start - int64_t(size) + 1), last(step > 0 ? size - 1 - int64_t(start) : start) {}
+      : first(step > 0 ? -int64_t(start) : start - int64_t(size) + 1),
+        last(step > 0 ? size - 1 - int64_t(start) : start) {}
 };
 
 // Far beyond any image, but so near that products of two distances are numbers.

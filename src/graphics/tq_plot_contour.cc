@@ -23,18 +23,35 @@ struct s_grid {
   s_point3 point(int i, int j) const { return {x[i + j * x_row], y[i * y_column + j * y_row], height(i, j)}; }
 };
 
-// Where the level crosses the four sides of the cell whose upper right corner is (i, j): at most once on each, and not
-// at a corner. Returns how often.
+// Where the level crosses the four sides of the cell whose upper right corner is (i, j): at most once on each. A corner
+// on the level counts as above it, so that lines go on through it. Returns how often.
 int crossings(const s_grid& grid, int i, int j, double level, s_point3* found) {
-  const s_point3 corners[] = {grid.point(i - 1, j - 1), grid.point(i, j - 1), grid.point(i, j), grid.point(i - 1, j)};
+  const int columns[] = {i - 1, i, i, i - 1, i - 1}, rows[] = {j - 1, j - 1, j, j, j - 1};
   int n = 0;
   for (int k = 0; k < 4; ++k) {
-    const s_point3 &a = corners[k], &b = corners[(k + 1) % 4];
-    if (!((a.z < level && b.z > level) || (a.z > level && b.z < level))) continue;
-    const double t = (level - a.z) / (b.z - a.z);
+    const double from = grid.height(columns[k], rows[k]), to = grid.height(columns[k + 1], rows[k + 1]);
+    const bool rises = from < level && to >= level, falls = from >= level && to < level;
+    if (!rises && !falls) continue;  // also where one of them is no number
+    // From the upper end on: neighbours find the very same point.
+    const int high = k + rises, low = k + falls;
+    const s_point3 a = grid.point(columns[high], rows[high]), b = grid.point(columns[low], rows[low]);
+    const double t = (a.z - level) / (a.z - b.z);
     found[n++] = {a.x + t * (b.x - a.x), a.y + t * (b.y - a.y), level};
   }
   return n;
+}
+
+// The first cell of row j from column i on whose corners don't all lie on one side.
+int next_crossed(const s_grid& grid, int i, int j, double level) {
+  const double *lower = &grid.z[int64_t(j - 1) * grid.nx], *upper = lower + grid.nx;
+  const auto above = [&](int column) { return (lower[column] >= level) + (upper[column] >= level); };
+  int left = i < grid.nx ? above(i - 1) : 0;
+  for (; i < grid.nx; ++i) {
+    const int right = above(i);
+    if ((left + right) % 4) break;
+    left = right;
+  }
+  return i;
 }
 
 }  // namespace
@@ -45,6 +62,7 @@ void c_plot_data::contour() {
   const s_grid grid(*this);
   const bool at_level = m_t3d && !m_zvalue_set;
   const auto draw = [&](s_point3 a, s_point3 b) {
+    if (a.x == b.x && a.y == b.y) return;  // a single corner on the level
     m_device->cvt_dat2nor(a.x, a.y, a.z);
     m_device->cvt_dat2nor(b.x, b.y, b.z);
     m_device->line_nor(a.x, a.y, at_level ? a.z : m_zvalue, b.x, b.y, at_level ? b.z : m_zvalue);
@@ -52,8 +70,8 @@ void c_plot_data::contour() {
   for (int k = 0; k < m_levels.nelem(); ++k) {
     const double level = m_levels.elems<double>()[k];
     if (m_n_colors) m_device->set_color(m_c_colors.elems<int32_t>()[k % m_n_colors], -1);
-    for (int i = 1; i < grid.nx; ++i)
-      for (int j = 1; j < grid.ny; ++j) {
+    for (int j = 1; j < grid.ny; ++j)
+      for (int i = next_crossed(grid, 1, j, level); i < grid.nx; i = next_crossed(grid, i + 1, j, level)) {
         s_point3 p[4];
         const int n = crossings(grid, i, j, level, p);
         if (n > 1) draw(p[0], p[1]);

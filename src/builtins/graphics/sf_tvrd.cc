@@ -20,7 +20,9 @@ int read_limited(const c_data* v, int position, int low, int high) {
 // The rows of a picture, lowest first, in the order that was asked for: from the top, and with the colours of a pixel
 // side by side (1), or each row (2) or picture (3) of one colour in one piece.
 void arrange(const uint8_t* from, int nx, int ny, bool from_top, int true_color, uint8_t* to) {
-  const int64_t colors = true_color ? 3 : 1, column = true_color > 1 ? 1 : colors, row = true_color == 3 ? nx : colors * nx;
+  // From one column, row and colour to the next.
+  const int64_t colors = true_color ? 3 : 1, column = true_color > 1 ? 1 : colors;
+  const int64_t row = true_color == 3 ? nx : colors * nx;
   const int64_t color = true_color == 3 ? int64_t(nx) * ny : true_color == 2 ? nx : 1;
   for (int y = 0; y < ny; ++y) {
     uint8_t* const line = to + (from_top ? ny - 1 - y : y) * row;
