@@ -1,0 +1,241 @@
+// The text, page and settings of devices that write files, and the drawings that PostScript and PDF have in common.
+#include "graphics/tq_file_device.h"
+
+#include <charconv>
+
+namespace tq {
+
+namespace {
+
+constexpr double largest_size = 100000;
+
+}  // namespace
+
+c_file_device::c_file_device(const char* name, int units_per_inch)
+    : c_device(name, file), m_units_per_inch(units_per_inch) {
+  m_filename = "tq." + lower(m_name);
+}
+
+bool c_file_device::open_file(unsigned line_width) {
+  if (m_unit.is_open()) return false;
+  if (!m_inches)
+    for (double* value : {&m_xsize, &m_ysize, &m_xoffset, &m_yoffset}) *value /= 2.54;
+  m_inches = 1;
+  if (m_encapsulated) m_xoffset = m_yoffset = 0;
+  m_x_size = whole(m_xsize * m_units_per_inch);
+  m_y_size = whole(m_ysize * m_units_per_inch);
+  m_unit.open(m_filename, c_file_unit::file_write);
+  m_unit.width = line_width;
+  return true;
+}
+
+void c_file_device::close() {
+  if (!m_unit.is_open()) return;
+  end_file();
+  m_unit.close();
+}
+
+void c_file_device::set_defaults(int char_width, int char_height) {
+  m_landscape = m_encapsulated = 0;
+  m_inches = 1;
+  m_xsize = 7, m_ysize = 5, m_xoffset = 0.75, m_yoffset = 5;
+  s_defaults d;
+  d.x_size = whole(m_xsize * m_units_per_inch);
+  d.y_size = whole(m_ysize * m_units_per_inch);
+  d.char_width = char_width;
+  d.char_height = char_height;
+  d.units_per_cm = m_units_per_inch / 2.54;
+  d.flags = 575;
+  d.background = 0xffffff;
+  d.color = 0;
+  c_device::set_defaults(d);
+}
+
+// A new value is for the next file.
+double c_file_device::page_value(const c_data* value) {
+  close();
+  double v;
+  c_data::cvt(value->type, int(value->kind), value->data(), c_data::DOUBLE, 0, &v);
+  return v;
+}
+
+void c_file_device::param(e_key key, c_data* value) {
+  const bool is_set = c_data::key_set(value);
+  const auto set_size = [&](double& size, double otherwise) {
+    const double v = page_value(value);
+    const bool good = v > 0 && v < largest_size;
+    size = good ? v : otherwise;
+    if (!good) throw c_error(err_range);
+  };
+  switch (key) {
+    case CENTIMETERS: m_inches = !is_set; break;
+    case CLOSE_FILE: close(); break;
+    case DECOMPOSED: m_decomposed = is_set; break;
+    case INCHES: m_inches = is_set; break;
+    case LANDSCAPE: m_landscape = is_set; break;
+    case PORTRAIT: m_landscape = !is_set; break;
+    case XOFFSET: m_xoffset = page_value(value); break;
+    case YOFFSET: m_yoffset = page_value(value); break;
+    case XSIZE: set_size(m_xsize, 7); break;
+    case YSIZE: set_size(m_ysize, 5); break;
+    default: c_device::param(key, value);
+  }
+}
+
+std::string c_file_device::text(double number) {
+  char buffer[32];
+  return {buffer, std::to_chars(buffer, buffer + sizeof buffer, number, std::chars_format::general, 6).ptr};
+}
+
+std::string c_file_device::help_page(const std::string& mode) const {
+  const double inches = m_inches ? 1 : 1 / 2.54;
+  const auto pair = [&](double x, double y) { return "(" + text(x * inches) + "," + text(y * inches) + ") "; };
+  const auto both = [&](const char* title, double x, double y) {
+    return title + pair(2.54 * x, 2.54 * y) + "cm,  " + pair(x, y) + "in\n";
+  };
+  return "Current graphics device: " + m_name + "\nFilename: " + (m_filename.empty() ? "<none>" : m_filename) +
+         "\nMode: " + (m_landscape ? "Landscape" : "Portrait") + mode + "\n" +
+         both("Margins (X,Y): ", m_xoffset, m_yoffset) + both("Size (X,Y): ", m_xsize, m_ysize) +
+         "# bits per image pixel: 24\n";
+}
+
+// ---- erasing ----
+
+void c_file_device::erase(int color, e_erase mode) {
+  if (mode == ERASE_ALL) {
+    if (position() != m_page_start) erase_page(color);
+    return;
+  }
+  if (!m_region_set) return;
+  const auto edge = [](double v) { return v > reach.x0 ? int(std::min(v, reach.x1)) : int(reach.x0); };
+  const int x0 = edge(m_x_size * m_region[1]), x1 = edge(m_x_size * (m_region[0] + m_region[1]));
+  const int y0 = edge(m_y_size * m_region[3]), y1 = edge(m_y_size * (m_region[2] + m_region[3]));
+  set_color(-1, color);
+  paint_box(x0, y0, x1 - x0 + 1, y1 - y0 + 1);
+}
+
+void c_page_device::erase_page(int color) {
+  if (m_encapsulated) throw c_error(err_device_operation);
+  end_page();
+  begin_page();
+  if (!color) return;
+  set_color(-1, color);
+  paint_box(0, 0, m_x_size, m_y_size);
+  m_page_start = position();  // nothing is drawn yet: the plot behind an ERASE takes this page
+}
+
+void c_page_device::paint_box(int x, int y, int width, int height) {
+  put(x, " ", y, " ", width, " ", height, m_words.box);
+}
+
+// ---- paths ----
+
+void c_page_device::path_begins() {
+  if (m_paths == 0) put(m_words.path);
+  m_last_x = m_last_y = -1;
+}
+
+void c_page_device::path_ends() {
+  if (m_paths > 0) return;
+  if (m_has_lines || *m_words.path) put(m_words.stroke);  // in PDF an empty path is none
+  m_has_lines = false;
+}
+
+void c_page_device::interrupt_path() {
+  if (!m_has_lines) return;
+  put(m_words.stroke, m_words.path);
+  m_has_lines = false;
+  m_last_x = m_last_y = -1;
+}
+
+void c_page_device::line_dev(double x0, double y0, double x1, double y1) {
+  if (!clip_line(reach, x0, y0, x1, y1)) return;
+  const int from_x = int(x0), from_y = int(y0);
+  if (m_paths < 2 || from_x != m_last_x || from_y != m_last_y) {
+    if (m_paths == 0) put(m_words.lone_path);
+    put(from_x, " ", from_y, m_words.move);
+  }
+  m_last_x = int(x1);
+  m_last_y = int(y1);
+  put(m_last_x, " ", m_last_y, m_paths ? m_words.line : m_words.lone_line);
+  m_has_lines = m_paths > 0;
+}
+
+void c_page_device::put_polygon(int n, const double* x, const double* y, const char* last_line, const char* end) {
+  const std::vector<s_point> corners = clip_polygon(reach, n, x, y);
+  if (corners.empty()) return;
+  put(m_words.path);
+  for (const s_point& p : corners)
+    put(int(p.x), " ", int(p.y), &p == &corners[0] ? m_words.move : &p == &corners.back() ? last_line : m_words.line);
+  put(end);
+}
+
+void c_page_device::fill_dev(const double* x, const double* y) { put_polygon(4, x, y, m_words.last_corner, ""); }
+
+void c_page_device::polyfill_dev(int n, const double* x, const double* y) {
+  put_polygon(n, x, y, m_words.line, m_words.fill);
+}
+
+// ---- colours and styles ----
+
+void c_page_device::put_color(int color, const char* end) {
+  const s_rgb c = rgb(color);
+  interrupt_path();
+  put(c.red / 255., " ", c.green / 255., " ", c.blue / 255., end);
+}
+
+void c_page_device::set_line_style(int style) {
+  static const char* const dashes[] = {
+    "", "75 75", "250 150", "250 150 50 150", "250 150 50 150 50 150 50 150", "500 200"};
+  m_line_style = style;
+  if (style < 0 || style > 5) return;
+  interrupt_path();
+  put(std::string(" [") + dashes[style] + "] 0 " + m_words.dash);
+}
+
+void c_page_device::set_line_thick(double thick) {
+  m_line_thick = thick;
+  const int width = thick < 1e6 ? int(thick * 25) : 25;
+  interrupt_path();
+  put(width ? width : 25, m_words.width);
+}
+
+// ---- images ----
+
+void c_page_device::put_image(const s_image& image) {
+  if (image.channel) throw c_error(err_channel);
+  const s_visible v = calc_pos(image);
+  if (v.sw < 1 || v.sh < 1) return;
+  if (v.sw > INT32_MAX / 3) throw c_error(err_too_many_elements);
+  const int64_t right = int64_t(image.x) + image.xsize, top = int64_t(image.y) + image.ysize;
+  const bool is_grey = m_decomposed && !image.true_color;
+  begin_image({v.x, v.y, int(std::min<int64_t>(right, m_x_size) - v.x), int(std::min<int64_t>(top, m_y_size) - v.y),
+               v.sw, v.sh, is_grey});
+  std::vector<uint8_t> row(3 * size_t(v.sw));
+  for (int i = 0; i < v.sh; ++i) {
+    const int from_bottom = m_words.top_first ? v.sy + v.sh - 1 - i : v.sy + i;
+    const int k = image.order ? image.ny - 1 - from_bottom : from_bottom;
+    if (is_grey) {
+      put_row(image.pixels + int64_t(k) * image.nx + v.sx, v.sw);
+    } else {
+      image_row(image, k, v.sx, v.sw, row.data());
+      put_row(row.data(), 3 * v.sw);
+    }
+  }
+  end_image();
+}
+
+void c_page_device::put_row(const uint8_t* bytes, int n) {
+  static const char digits[] = "0123456789abcdef";
+  std::string text;
+  for (int at = 0; at < n; at += hex_bytes) {
+    text.clear();
+    for (int i = at; i < std::min(n, at + hex_bytes); ++i) {
+      text += digits[bytes[i] >> 4];
+      text += digits[bytes[i] & 15];
+    }
+    m_unit.write_nl(text);
+  }
+}
+
+}  // namespace tq
