@@ -1,0 +1,94 @@
+// The device SVG: one plot as lines and polygons, grouped by their colours. Line styles, thickness and images are not
+// written, and there is no second page.
+#include "graphics/tq_file_device.h"
+
+namespace tq {
+
+namespace {
+
+const char header[] = R"(<?xml version="1.0" encoding="ISO-8859-1" standalone="no"?>
+<!DOCTYPE svg PUBLIC "-//W3C//DTD SVG 20010904//EN"
+  "http://www.w3.org/TR/2001/REC-SVG-20010904/DTD/svg10.dtd">
+<svg
+  xmlns="http://www.w3.org/2000/svg"
+  xmlns:xlink="http://www.w3.org/1999/xlink"
+  xml:space="preserve")";
+
+class c_device_svg : public c_file_device {
+public:
+  c_device_svg() : c_file_device("SVG", 72) {}
+  void init() override;
+  std::string help() override { return "Current graphics device: SVG\n"; }
+  void set_defaults() override { c_file_device::set_defaults(20, 33); }
+  void erase(int color, e_erase mode) override {
+    c_file_device::erase(color, m_region_set ? mode : ERASE_ALL);
+  }
+  void line_dev(double x0, double y0, double x1, double y1) override;
+  void fill_dev(const double* x, const double* y) override;
+  void polyfill_dev(int, const double*, const double*) override { throw c_error(err_not_implemented, ""); }
+  void put_image(const s_image&) override { throw c_error(err_not_implemented, "SVG image"); }
+  void set_color(int line_color, int fill_color) override;
+  void set_line_style(int style) override { m_line_style = style; }
+  void set_line_thick(double thick) override { m_line_thick = thick; }
+
+protected:
+  void group_begins() override { put_line("<g>"); }
+  void group_ends() override { put_line("</g>"); }
+  void erase_page(int) override { throw c_error(err_device_operation); }
+  void paint_box(int x, int y, int width, int height) override;
+  void end_file() override { put_line("</g>\n</svg>"); }
+
+private:
+  void begin_colors(int color);
+};
+
+void c_device_svg::init() {
+  if (!open_file(132)) return;
+  put_line(header);
+  put_line("  width=\"", m_xsize, "in\"");
+  put_line("  height=\"", m_ysize, "in\"");
+  put_line("  viewBox=\"0 0 ", 72 * m_xsize, " ", 72 * m_ysize, "\"");
+  put_line("  zoomAndPan=\"disable\" >");
+  put_line("<g stroke=\"rgb(0,0,0)\">");
+  m_page_start = position();
+}
+
+// Every element takes its colour from the group that it is in.
+void c_device_svg::begin_colors(int color) {
+  const s_rgb c = rgb(color);
+  const std::string value = "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," +
+                            std::to_string(c.blue) + ")\"";
+  put_line("</g>");
+  put_line("<g stroke=" + value + " fill=" + value + " stroke-width=\"1\">");
+}
+
+void c_device_svg::set_color(int line_color, int fill_color) {
+  if (line_color >= 0) begin_colors(line_color);
+  if (fill_color >= 0) begin_colors(fill_color);
+}
+
+void c_device_svg::line_dev(double x0, double y0, double x1, double y1) {
+  if (!clip_line(reach, x0, y0, x1, y1)) return;
+  const double top = m_y_size - 1;
+  put_line("  <line x1=\"", x0, "\" y1=\"", top - y0, "\" x2=\"", x1, "\" y2=\"", top - y1, "\"/>");
+}
+
+void c_device_svg::fill_dev(const double* x, const double* y) {
+  std::string points;
+  for (const s_point& p : clip_polygon(reach, 4, x, y))
+    points += (points.empty() ? "" : " ") + std::to_string(int(p.x)) + "," + std::to_string(m_y_size - 1 - int(p.y));
+  if (!points.empty()) put_line("  <polygon points=\"", points, "\" />");
+}
+
+void c_device_svg::paint_box(int x, int y, int width, int height) {
+  const double left = x, right = x + width, bottom = y, top = y + height;
+  const double xs[] = {left, right, right, left}, ys[] = {bottom, bottom, top, top};
+  fill_dev(xs, ys);
+  set_color(-1, m_color);
+}
+
+const c_device_of<c_device_svg> known("SVG");
+
+}  // namespace
+
+}  // namespace tq
