@@ -16,15 +16,18 @@ namespace {
 constexpr int column_of[] = {0, 1, 1, 0}, row_of[] = {0, 0, 1, 1};
 
 // The highest and lowest pixel that has been drawn in each column of the device: what lies between them is hidden, as
-// the nearest cells are drawn first.
+// the nearest cells are drawn first. Paper has finer pixels than its units may be.
 class c_horizon {
 public:
   explicit c_horizon(c_device* device)
-      : m_device(device), m_columns(device->m_x_size + 1, {device->m_y_size + 1, -1}) {}
+      : m_device(device), m_fine(device->m_kind == c_device::file ? 1 + 10000 / device->m_x_size : 1),
+        m_width(m_fine * device->m_x_size), m_height(m_fine * device->m_y_size),
+        m_columns(m_width + 1, {m_height + 1, -1}) {}
 
   // Draws the visible parts of a line.
   void draw(double x0, double y0, double x1, double y1) {
-    const double width = m_device->m_x_size, height = m_device->m_y_size;
+    for (double* v : {&x0, &y0, &x1, &y1}) *v = (*v + 0.499) * m_fine;
+    const double width = m_width, height = m_height;
     if (!clip_line({-width, -height, 2 * width, 2 * height}, x0, y0, x1, y1)) return;
     m_column = -1;
     walk(int(x0), int(y0), int(x1), int(y1));
@@ -52,7 +55,8 @@ private:
   }
 
   void end_run() {
-    if (m_in_run) m_device->line_dev(m_x0, m_y0, m_x1, m_y1);
+    const auto unit = [&](int v) { return double(v) / m_fine; };
+    if (m_in_run) m_device->line_dev(unit(m_x0), unit(m_y0), unit(m_x1), unit(m_y1));
     m_in_run = false;
   }
 
@@ -72,7 +76,8 @@ private:
     }
   }
 
-  c_device* m_device;
+  c_device* const m_device;
+  const int m_fine, m_width, m_height;
   std::vector<s_range> m_columns;
   int m_column = -1;  // where the line has arrived, and what was hidden there before it
   s_range m_before;
@@ -197,7 +202,7 @@ void c_surface::draw_mesh() {
     double x0 = m_px[k], y0 = m_py[k], x1 = m_px[l], y1 = m_py[l];
     m_device->cvt_rot2dev(x0, y0);
     m_device->cvt_rot2dev(x1, y1);
-    horizon.draw(x0 + 0.499, y0 + 0.499, x1 + 0.499, y1 + 0.499);
+    horizon.draw(x0, y0, x1, y1);
   };
   const int near = m_far ^ 2, in_row = m_far ^ 1, in_column = 3 - m_far;
   const int far_neighbour = m_by_rows ? in_row : in_column, near_neighbour = m_by_rows ? in_column : in_row;
