@@ -16,7 +16,8 @@ const char header[] = R"(<?xml version="1.0" encoding="ISO-8859-1" standalone="n
 
 class c_device_svg : public c_file_device {
 public:
-  c_device_svg() : c_file_device("SVG", 72) {}
+  // Its characters are given so large that the margins would leave a third of the page to a plot.
+  c_device_svg() : c_file_device("SVG", 72) { m_margin_part = 0.3; }
   void init() override;
   std::string help() override { return "Current graphics device: SVG\n"; }
   void set_defaults() override { c_file_device::set_defaults(20, 33); }

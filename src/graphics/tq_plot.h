@@ -6,8 +6,8 @@
 //   tq_plot_lines.cc    plot, oplot, plots
 //   tq_plot_image.cc    polyfill, xyouts, tv
 //   tq_plot_contour.cc  contour
-//   tq_plot_surface.cc  surface
-//   tq_plot_shade.cc    shade_surf
+//   tq_plot_surface.cc  surface, shade_surf
+//   tq_plot_beside.cc   texts of axes that are seen from the side
 //   tq_plot_t3d.cc      c_plot_t3d
 //
 // Interpreter thread only.
@@ -55,6 +55,7 @@ public:
   double m_mark_len = 0;   // of the marks being drawn, signed
   double m_charsize = 1;
   double m_label_size = 0; // height of the labels in normal coordinates; 0: none
+  bool m_is_aslant = false; // seen from the side: texts stand beside the axis and face the reader
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -67,6 +68,8 @@ public:
   // A zn from 0 on replaces the normal z.
   void draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
+  // The title of an axis that is seen from the side, behind the labels at this point of the axis.
+  void draw_title_beside(const double* point, double height) const;
 
 private:
   // Steps of init. Those that find the ticks return how many minor intervals suit them.
@@ -81,6 +84,7 @@ private:
 
   std::vector<std::string> labels() const;
   double label_gap() const;
+  void draw_beside(const std::string& text, const double* point, double height, double gap, double angle) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;
@@ -151,6 +155,7 @@ public:
   void begin_frame();
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
+  void draw_title();  // of the whole plot; it always faces the reader
 
   // Text that gets a smaller share of a small plot on a page of many stays legible, as far as there is room for it.
   double text_height(double share, double room) const;

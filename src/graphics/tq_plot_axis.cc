@@ -68,6 +68,7 @@ void c_plot_axis::store_tick(int i, double v) { m_tickv[i] = m_log ? std::pow(10
 void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, double min,
                        double max, const std::string& title) {
   m_device = device;
+  m_is_aslant = false;
   m_xyz = axis;
   m_style = style;
   m_gridstyle = gridstyle;
@@ -314,6 +315,7 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
 }
 
 void c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
+  if (m_is_aslant) return draw_beside(text, tick, height, label_gap(), 0);
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
   at[is_x ? 1 : 0] -= label_gap();

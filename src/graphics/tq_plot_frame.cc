@@ -12,7 +12,8 @@ namespace tq {
 static void place(const c_plot_data& plot, double (&window)[4]) {
   c_device& device = *plot.m_device;
   const double width = device.m_x_size, height = device.m_y_size;
-  const double char_width = *sysvar<int32_t>("D", "X_CH_SIZE"), char_height = *sysvar<int32_t>("D", "Y_CH_SIZE");
+  const double char_width = device.m_margin_part * *sysvar<int32_t>("D", "X_CH_SIZE");
+  const double char_height = device.m_margin_part * *sysvar<int32_t>("D", "Y_CH_SIZE");
   const double left = char_width * plot.m_xmargin[0], right = char_width * plot.m_xmargin[1];
   const double bottom = char_height * plot.m_ymargin[0], top = char_height * plot.m_ymargin[1];
   const c_device::e_coord coord = plot.m_coord == c_device::COORD_DATA ? c_device::COORD_NORMAL : plot.m_coord;
@@ -90,18 +91,21 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
                           m_zvalue, a.m_charsize, height, 2, 90);
 }
 
+void c_plot_data::draw_title() {
+  if (m_title.empty()) return;
+  m_device->m_t3d = 0;
+  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.985, m_zvalue, 1,
+                        text_height(0.025, 0.03), 5, 0);
+  use_matrix();
+}
+
 bool c_plot_data::draw_frame() {
   begin_frame();
   draw_axis(c_device::AXIS_X);
   draw_axis(c_device::AXIS_Y);
   draw_title(c_device::AXIS_X);
   draw_title(c_device::AXIS_Y);
-  if (!m_title.empty()) {
-    m_device->m_t3d = 0;  // the title always faces the reader
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.985, m_zvalue, 1,
-                          text_height(0.025, 0.03), 5, 0);
-    use_matrix();
-  }
+  draw_title();
   return !m_nodata;
 }
 

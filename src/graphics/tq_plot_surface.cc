@@ -128,13 +128,14 @@ c_surface::c_surface(c_plot_data& p)
 }
 
 // What hides what is decided by where the cells stand, not by how high they are: the corners are compared on the ground.
+// If the reader looks straight down on it, what is lower on the surface counts as nearer.
 void c_surface::find_far_corner() {
   double depth[4];
   for (int c = 0; c < 4; ++c) {
     const int i = column_of[c] * (m_nx - 1), j = row_of[c] * (m_ny - 1);
     double x = x_at(i, j), y = y_at(i, j), z = m_plot.m_axis[c_device::AXIS_Z].m_min;
     m_device->cvt_dat2rot(x, y, z);
-    depth[c] = z;
+    depth[c] = z - 1e-6 * y;
   }
   for (int c = 1; c < 4; ++c)
     if (depth[c] < depth[m_far]) m_far = c;
@@ -239,19 +240,29 @@ void c_surface::draw_boxes() {
   }
 }
 
+// The titles of the axes stand at their middles: x and y along the near edges of the ground, z at the far left.
+void draw_axis_titles(c_plot_data& p) {
+  double low[3], high[3];
+  for (int i = 0; i < 3; ++i) low[i] = p.m_axis[i].m_min, high[i] = p.m_axis[i].m_max;
+  p.m_device->cvt_dat2nor(low[0], low[1], low[2]);
+  p.m_device->cvt_dat2nor(high[0], high[1], high[2]);
+  for (int i = 0; i < 3; ++i) {
+    double point[] = {low[0], i == c_device::AXIS_Z ? high[1] : low[1], low[2]};
+    point[i] = (low[i] + high[i]) / 2;
+    const double size = p.m_axis[i].m_charsize;
+    p.m_axis[i].draw_title_beside(point, p.text_height(0.02 * size, 0.03 * size));
+  }
+}
+
 // The axes and titles of both routines. False when nothing else is to be drawn.
 bool draw_surface_frame(c_plot_data& p) {
-  constexpr c_device::e_axis axes[] = {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z};
   p.begin_frame();
-  for (const auto axis : axes) p.draw_axis(axis);
-  p.draw_title(c_device::AXIS_X);
-  p.draw_title(c_device::AXIS_Y);
-  const auto draw_upright = [&](const std::string& text, double x, double y, double z, double angle) {
-    if (!text.empty())
-      p.m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XZ, text, x, y, z, 1, 0.025, 5, angle);
-  };
-  draw_upright(p.m_axis[c_device::AXIS_Z].m_title, 0.08, 0.98, 0.5, 90);
-  draw_upright(p.m_title, 0.5, 1.02, 1.02, 0);
+  for (const auto axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
+    p.m_axis[axis].m_is_aslant = true;
+    p.draw_axis(axis);
+  }
+  draw_axis_titles(p);
+  p.draw_title();
   if (p.m_nodata) return false;
   p.use_data_pen();
   return true;

@@ -1,0 +1,77 @@
+// Texts of axes that are seen from the side. In the plane of the plot they would be too slanted to be read, so they face
+// the reader, outside of what the axes enclose.
+#include <algorithm>
+#include <cmath>
+
+#include "graphics/tq_plot.h"
+
+namespace tq {
+
+namespace {
+
+struct s_vector {
+  double x, y;
+  s_vector operator-(s_vector b) const { return {x - b.x, y - b.y}; }
+  // Of length 1, where it has any.
+  s_vector unit() const {
+    const double length = std::hypot(x, y);
+    return length > 0 ? s_vector{x / length, y / length} : s_vector{0, 0};
+  }
+};
+
+// The way off an axis: at a right angle to it, out of what the axes enclose, and a little back to the middle of the axis
+// at its ends, where the labels of another one begin. All in heights of the surface.
+struct s_way_off {
+  s_vector at;   // the point of the axis, given in normal coordinates
+  s_vector way;  // from it, of length 1
+
+  s_way_off(const c_plot_axis& axis, const double* point) {
+    const c_device& device = *axis.m_device;
+    const auto project = [&](int along, double step) {
+      double p[] = {point[0], point[1], point[2]};
+      p[along] += step;
+      device.cvt_nor2rot(p[0], p[1], p[2]);
+      return s_vector{p[0] * device.m_x_size / device.m_y_size, p[1]};
+    };
+    at = project(0, 0);
+    const s_vector on = (project(axis.m_xyz, 0.01) - at).unit();
+    const s_vector out = (project(axis.m_xyz == c_device::AXIS_X ? 1 : 0, -0.01) - at).unit();
+    const double side = on.x * out.y - on.y * out.x < 0 ? -1 : 1;
+    double low = axis.m_min, high = axis.m_max;
+    device.m_scale[axis.m_xyz].cvt_dat2nor(low);
+    device.m_scale[axis.m_xyz].cvt_dat2nor(high);
+    const double back = 0.5 * ((low + high) - 2 * point[axis.m_xyz]) / (high - low);
+    way = s_vector{back * on.x - side * on.y, back * on.y + side * on.x}.unit();
+    if (!way.x && !way.y) way.y = -1;  // the axis points at the reader
+  }
+  double extent(double width, double height) const { return std::abs(way.x) * width + std::abs(way.y) * height; }
+};
+
+double part_of_surface(const c_device& device) { return device.m_region_set ? std::abs(device.m_region[2]) : 1; }
+
+}  // namespace
+
+void c_plot_axis::draw_beside(const std::string& text, const double* point, double height, double gap,
+                              double angle) const {
+  const double part = part_of_surface(*m_device);
+  const s_way_off off(*this, point);
+  double width = c_device::text_width(text) * height, tall = height;
+  if (angle) std::swap(width, tall);
+  const double way = part * (gap + off.extent(width, tall) / 2);
+  const double shape = double(m_device->m_x_size) / m_device->m_y_size;
+  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, (off.at.x + way * off.way.x) / shape,
+                        off.at.y + way * off.way.y, 0, 0, part * height, 5, angle);
+}
+
+void c_plot_axis::draw_title_beside(const double* point, double height) const {
+  if (m_title.empty()) return;
+  const s_way_off off(*this, point);
+  const double label_height = 0.75 * height;
+  double room = 0;  // that the labels take
+  if (!(m_style & hidden))
+    for (const std::string& text : labels())
+      room = std::max(room, off.extent(c_device::text_width(text) * label_height, label_height));
+  draw_beside(m_title, point, height, 3 * label_gap() + room, m_xyz == c_device::AXIS_Z ? 90 : 0);
+}
+
+}  // namespace tq
