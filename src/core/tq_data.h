@@ -105,7 +105,7 @@ public:
   static const s_type ms_types[n_types];
   static const std::array<std::array<e_type, n_types>, n_types> ms_promote_db;  // common type in brackets
   static const e_type ms_tqtypes[n_types];              // by public code
-  static const int ms_is_var_db[16];                    // by segment: may be named as a target
+  static const int ms_is_var_db[16];                    // by segment, see is_variable
   static c_pool<c_array_desc> ms_array_pool;
   static c_pool<std::string> ms_sg_pool;
   static c_array_desc ms_adesc;  // scratch shape of the creators
@@ -214,6 +214,7 @@ public:
   bool is_array() const { return flags & ARRAY; }
   bool is_scalar() const { return flags & SCALAR; }
   bool is_defined() const { return flags & (SCALAR | ARRAY); }
+  bool is_variable() const { return ms_is_var_db[segment]; }  // may be named as a target and passed by reference
   int32_t nelem() const { return flags & ARRAY ? desc->nelem : flags & SCALAR ? 1 : 0; }
   // Address of the elements; of a STRING scalar the string.
   void* data() { return flags & (ALLOC | ARRAY) ? value.mem.ptr : &value; }

@@ -33,7 +33,7 @@ void c_data::check_pod(int position) const {
   if (!ms_types[type].is_real) refuse(this, err_pod_required, position);
 }
 int c_data::check_var(int position) const {
-  if (!ms_is_var_db[segment]) throw c_error(err_named_variable, position);
+  if (!is_variable()) throw c_error(err_named_variable, position);
   return 1;
 }
 void c_data::check_pt(int position) const {

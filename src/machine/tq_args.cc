@@ -195,7 +195,7 @@ void c_machine::s_state::c_extras::store_references(c_data* target, bool keep_te
     if (e.forwarded) {
       if (e.forwarded->has_own_value()) entry.own.clone(&e.forwarded->own);
       else entry.ref = e.forwarded->ref;
-    } else if (e.cell->flags & (c_data::REF | c_data::PTR) || is_variable(e.cell)) {
+    } else if (e.cell->flags & (c_data::REF | c_data::PTR) || e.cell->is_variable()) {
       m->machine->make_ref(entry.ref, e.cell);
     } else if (e.cell->segment == c_data::seg_temp && !keep_temporaries) {
       entry.own.move(e.cell);

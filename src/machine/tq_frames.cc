@@ -25,14 +25,14 @@ inline void make_reference(c_data* to, uint32_t kind) {
 // The cell `to` owns nothing.
 inline void bind_argument(c_data* to, c_data* from, bool keep_temporary) {
   constexpr uint8_t stands = c_data::REF | c_data::PTR;
-  if (from->flags == c_data::SCALAR && (from->segment == c_data::seg_temp || !is_variable(from))) {
+  if (from->flags == c_data::SCALAR && (from->segment == c_data::seg_temp || !from->is_variable())) {
     put(to, from);
   } else if (from->flags & stands) {
     make_reference(to, from->flags & c_data::PTR ? uint32_t(c_data::ref_heap) : from->kind);
     if (to->kind == c_data::ref_heap) to->heap_id = from->heap_id;
     else to->target = from->target;
     if (!keep_temporary) from->reset_if_tmp();
-  } else if (is_variable(from)) {
+  } else if (from->is_variable()) {
     make_reference(to, c_data::ref_cell);
     to->target = from;
   } else if (from->segment == c_data::seg_temp && !keep_temporary) {

@@ -96,7 +96,7 @@ void c_machine::s_state::assign(c_data* from, c_data* to) {
     from->reset_if_tmp();
     return;
   }
-  if (!is_variable(to)) throw c_error(err_named_variable);
+  if (!to->is_variable()) throw c_error(err_named_variable);
   if (to != from) to->assign(from);
 }
 
@@ -110,7 +110,7 @@ void c_machine::s_state::assign_if(c_data* from, c_data* to) {
   from = read(from, 4);
   from->check_def(4);
   to = target(to, 5);
-  if (!is_variable(to)) throw c_error(err_named_variable);
+  if (!to->is_variable()) throw c_error(err_named_variable);
   if (to != from) to->assign(from);
 }
 
@@ -368,7 +368,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     step->check_def(5);
     step->check_scalar(5);
   }
-  if (!is_variable(variable)) throw c_error(err_named_variable);
+  if (!variable->is_variable()) throw c_error(err_named_variable);
   const c_data::e_type type = start->type;
 
   // Both may be the variable itself, which has its old value until they are copied.

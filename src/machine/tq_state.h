@@ -11,11 +11,6 @@
 
 namespace tq {
 
-// Whether a cell may be named as a target and passed by reference.
-inline bool is_variable(const c_data* c) {
-  return c_data::ms_is_var_db[std::min<int>(c->segment, c_data::seg_common)];
-}
-
 // The layout of calls. The block is an ordinary call instruction; the forms that find their routine at run time
 // put an instruction of their own before it.
 struct s_call_block {

@@ -1,6 +1,6 @@
 // ARRAY_EQUAL: whether a relation, EQ unless another is named, holds for all elements of two values.
 #include <cstring>
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // ARRAY_INDICES: turns places that count through a whole array into one subscript for each dimension.
 #include "core/tq_thread.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // ROTATE: a vector or matrix turned by multiples of 90 degrees, transposed first for the directions from 4 on.
 #include "builtins/array/tq_reorder.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

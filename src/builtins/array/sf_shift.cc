@@ -1,6 +1,6 @@
 // SHIFT: moves the elements of an array cyclically, as one sequence or along each dimension.
 #include "core/tq_thread.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -92,14 +92,14 @@ void sf_sort(const s_arg& a) {
   value->check_numstr(s_arg::pos(0));
   const int32_t n = value->nelem();
   const bool in_place = a.key_set(0);
-  if (in_place && is_variable(value)) value->check_misc(value->type, value->shape());
+  if (in_place && value->is_variable()) value->check_misc(value->type, value->shape());
   with_sortable(value, [&](auto e) {
     auto* v = value->elems<decltype(e)>();
     a.result->create_vector(c_data::LONG, n, c_data::no_zero);
     const int32_t* places = a.result->elems<int32_t>();
     sort_places(v, n, a.result->elems<int32_t>());
     if (!in_place) return;
-    if (is_variable(value)) {
+    if (value->is_variable()) {
       std::vector<decltype(e)> unsorted(std::make_move_iterator(v), std::make_move_iterator(v + n));
       for (int32_t i = 0; i < n; ++i) v[i] = std::move(unsorted[places[i]]);
     }

@@ -5,7 +5,7 @@ namespace tq {
 
 void sf_temporary(const s_arg& a) {
   c_data* const value = a.args[0];
-  if (!is_variable(value)) return a.result->assign(value);
+  if (!value->is_variable()) return a.result->assign(value);
   value->check_misc(c_data::UNDEFINED, nullptr);
   a.result->free_and_move(value);
 }

@@ -1,7 +1,7 @@
 // TRANSPOSE: the dimensions of an array in the opposite order, or in the one that a second argument gives.
 #include <algorithm>
 #include "builtins/array/tq_reorder.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

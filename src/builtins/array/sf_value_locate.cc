@@ -1,7 +1,7 @@
 // VALUE_LOCATE: the interval of a rising or falling vector in which each value lies.
 #include <cmath>
 #include "core/tq_thread.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -2,7 +2,7 @@
 #include <boost/container/small_vector.hpp>
 #include <numeric>
 #include "core/tq_thread.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // REPLICATE_INPLACE: stores one value into all elements of an array, or into whole lines of it.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {

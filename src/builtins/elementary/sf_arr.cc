@@ -1,5 +1,5 @@
 // INTARR and its kin: arrays of one type, cleared. INDGEN and its kin: arrays that hold their indices.
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // CHECK_MATH: which arithmetic errors have happened since the last clearing. Its arguments have no meaning.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // DIAG_MATRIX: a matrix with a vector on one of its diagonals, or a diagonal of a matrix.
 #include <algorithm>
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // DIST: for each element of an array its distance from the nearest corner, as filters in frequency space need it.
 #include <algorithm>
 #include <cmath>
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

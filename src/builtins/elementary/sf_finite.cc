@@ -1,6 +1,6 @@
 // FINITE: whether numbers are finite, or infinite, or no numbers, the latter two also by their sign.
 #include <cmath>
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

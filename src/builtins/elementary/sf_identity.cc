@@ -1,5 +1,5 @@
 // IDENTITY: a square matrix with ones on its diagonal.
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // The operators <<, && and || as functions: ISHFT, LOGICAL_AND, LOGICAL_OR; and LOGICAL_TRUE.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

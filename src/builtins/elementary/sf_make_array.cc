@@ -1,5 +1,5 @@
 // MAKE_ARRAY: an array of any type and shape, cleared, filled with a value or with its indices.
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {

@@ -1,6 +1,6 @@
 // The functions of one number that the machine has as operators: ABS, ALOG, EXP, SQRT, SIN and their kin. Compiled
 // calls run the operators directly; these entries serve calls by name and other built-ins.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <type_traits>
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 #include "core/tq_random.h"
 
 namespace tq {
 
 static constexpr int n_entries = std::extent_v<decltype(c_random::table)>;
 
-static bool is_variable(const c_data* v) { return c_data::ms_is_var_db[v->segment]; }
 
 // A state that the generator did not write could lead it out of its table.
 static void restore(c_random& r, const int32_t* state) {
@@ -23,7 +22,7 @@ static void restore(c_random& r, const int32_t* state) {
 
 static void start(c_random& r, const c_data* seed) {
   if (seed->is_array()) {
-    const bool is_state = is_variable(seed) && seed->type == c_data::LONG && seed->nelem() == n_entries + 1;
+    const bool is_state = seed->is_variable() && seed->type == c_data::LONG && seed->nelem() == n_entries + 1;
     if (is_state) restore(r, seed->elems<int32_t>());
   } else if (seed->is_scalar() && c_data::ms_types[seed->type].is_numeric) {
     int32_t value;
@@ -80,7 +79,7 @@ static void fill(const s_arg& a, c_data::e_type t, F&& draw) {
   else a.result->create_scalar(t);
   T* p = a.result->elems<T>();
   for (int32_t i = 0, n = a.result->nelem(); i < n; ++i) p[i] = draw(r, T());
-  if (is_variable(a.args[0])) save(r, a.args[0]);
+  if (a.args[0]->is_variable()) save(r, a.args[0]);
 }
 
 template <class F>

@@ -1,5 +1,5 @@
 // REPLICATE: an array of any shape that holds one value, which may be a structure.
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {

@@ -1,6 +1,6 @@
 // CEIL, FLOOR and ROUND: the nearest integers, as LONG or with L64 as LONG64.
 #include <cmath>
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

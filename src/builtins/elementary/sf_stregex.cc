@@ -96,7 +96,7 @@ static T* create_matches(c_data* cell, const c_texts& texts, bool has_groups, si
 void sf_stregex(const s_arg& a) {
   a.args[0]->check_def(s_arg::pos(0));
   a.args[0]->check_sg(s_arg::pos(0));
-  const std::string& expression = text_arg(a.args[1], s_arg::pos(1));
+  const std::string& expression = text_arg(a, 1);
   const bool is_test = a.key_set(k_boolean), extract = a.key_set(k_extract), has_groups = a.key_set(k_subexpr);
   c_data* const length_key = a.key(k_length);
   if (is_test ? extract || length_key || has_groups : extract && length_key) throw c_error(err_keyword_combination, "");

@@ -1,7 +1,7 @@
 // STRING: values as text. Several values, and any under a format, are written as PRINT does and give their lines.
 #include <algorithm>
 #include "builtins/elementary/tq_elementary.h"
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

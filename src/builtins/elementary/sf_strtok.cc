@@ -41,8 +41,8 @@ private:
 }  // namespace
 
 void sf_strtok(const s_arg& a) {
-  const std::string& text = text_arg(a.args[0], s_arg::pos(0));
-  const std::string delimiters = a.count > 1 ? text_arg(a.args[1], s_arg::pos(1)) : blanks;
+  const std::string& text = text_arg(a, 0);
+  const std::string delimiters = a.count > 1 ? text_arg(a, 1) : blanks;
   if (a.key_set(k_regexp)) throw c_error(err_not_implemented, "STRTOK /REGEXP");
 
   const c_splitter splitter(text, delimiters, a.key_set(k_preserve_null));

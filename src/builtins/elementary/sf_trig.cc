@@ -1,7 +1,7 @@
 // The inverse trigonometric functions ACOS, ASIN and ATAN, and the hyperbolic ones.
 #include <algorithm>
 #include "alu/kernels/formula.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // Functions that are computed in DOUBLE, made ready for the machine's drivers over whole arrays, and the driver for
 // functions of three numbers. Serves the special functions and the distributions.
 #pragma once
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -2,9 +2,7 @@
 // text. Strings are bytes; case and character classes are those of the C locale.
 #pragma once
 #include <string>
-#include "builtins/elementary/tq_elementary.h"
-#include "convert/tq_convert.h"
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
@@ -41,16 +39,7 @@ inline void take_texts(const s_arg& a, int i) {
   else c_data::cvt_to_string(a.args[i], a.result);
 }
 
-// Makes the cell a value of this shape, a scalar when it is null; its elements are to be stored.
-template <class T>
-T* create_like(c_data* cell, const c_array_desc* shape) {
-  if (shape) cell->create_array(type_of<T>(), shape, c_data::no_zero);
-  else if constexpr (std::is_same_v<T, std::string>) cell->set_sg(std::string());
-  else cell->create_scalar(type_of<T>());
-  return cell->elems<T>();
-}
-
-// The same with a further first dimension, for n elements in place of each.
+// As create_like, with a further first dimension for n elements in place of each.
 template <class T>
 T* create_rows(c_data* cell, int n, const c_array_desc* shape) {
   std::vector<int32_t> extents{n};

@@ -1,5 +1,5 @@
 // ASSOC(unit, template [, offset]): a view of a file as records like the template, read and written by subscripts.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // EOF(unit): whether the unit's input is at its end.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

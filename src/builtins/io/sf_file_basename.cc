@@ -1,5 +1,5 @@
 // FILE_BASENAME and FILE_DIRNAME: the last component of paths, and what stands before it.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -25,7 +25,7 @@ static std::string without_suffix(const std::string& name, const std::string& su
 }
 
 void sf_file_basename(const s_arg& a) {
-  const std::string suffix = a.count > 1 ? text_arg(a.args[1], s_arg::pos(1)) : "";
+  const std::string suffix = a.count > 1 ? text_arg(a, 1) : "";
   map_names(a, [&](const std::string& path) {
     return without_suffix(c_osdep::basename(path), suffix, a.key_set(0));
   });

@@ -1,5 +1,5 @@
 // FILE_INFO: the whole status of a file, as a structure FILE_INFO.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 #include "session/tq_fields.h"
 
 namespace tq {
@@ -7,7 +7,7 @@ namespace tq {
 TQ_KEYWORDS(sf_file_info, noexpand_path);
 
 void sf_file_info(const s_arg& a) {
-  const std::string& name = text_arg(a.args[0], s_arg::pos(0));
+  const std::string& name = text_arg(a, 0);
   const s_file_info info(name);
   c_fields f;
   f.add("NAME", name.c_str());

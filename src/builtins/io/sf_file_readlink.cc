@@ -1,5 +1,5 @@
 // FILE_READLINK and FILE_SAME, which exist by name only.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 

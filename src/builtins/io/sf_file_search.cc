@@ -1,5 +1,5 @@
 // FILE_SEARCH and FINDFILE: the files that match patterns, sorted.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -14,12 +14,12 @@ static void store_found(const s_arg& a, const std::vector<std::string>& found) {
 }
 
 void sf_file_search(const s_arg& a) {
-  const std::vector<std::string> names = names_arg(a, 0);
+  const std::vector<std::string> names = texts_arg(a, 0);
   const s_file_tests tests = {a.key_set(1), a.key_set(2), a.key_set(3), a.key_set(4)};
   if (a.count < 2) return store_found(a, search_files(names, tests));
-  store_found(a, search_trees(names, text_arg(a.args[1], s_arg::pos(1)), tests));
+  store_found(a, search_trees(names, text_arg(a, 1), tests));
 }
 
-void sf_findfile(const s_arg& a) { store_found(a, search_files(names_arg(a, 0), {})); }
+void sf_findfile(const s_arg& a) { store_found(a, search_files(texts_arg(a, 0), {})); }
 
 }  // namespace tq

@@ -1,5 +1,5 @@
 // FILE_TEST: whether files exist and are what the keywords say.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -30,7 +30,7 @@ static bool passes(const s_arg& a, const std::string& path) {
 }
 
 void sf_file_test(const s_arg& a) {
-  const std::vector<std::string> paths = find_files(names_arg(a, 0), a.key_set(k_noexpand_path));
+  const std::vector<std::string> paths = find_files(texts_arg(a, 0), a.key_set(k_noexpand_path));
   if (paths.size() < 2) return a.result->set_i4(!paths.empty() && passes(a, paths[0]));
   a.result->create_vector(c_data::LONG, int32_t(paths.size()), c_data::no_zero);
   int32_t* answer = a.result->elems<int32_t>();

@@ -1,6 +1,6 @@
 // FSTAT(unit): what is known of a unit and its file, as a structure FSTAT64.
 #include "core/tq_osdep.h"
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

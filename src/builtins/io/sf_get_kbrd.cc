@@ -1,5 +1,5 @@
 // GET_KBRD([wait]): one key, or the empty string at the end of the input.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // GETENV and SETENV: environment variables.
 #include <unistd.h>
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -18,11 +18,11 @@ void sf_getenv(const s_arg& a) {
     return list_environment(a.result);
   }
   if (!a.count) throw c_error(err_too_few_args);
-  a.result->set_sg(c_osdep::getenv(text_arg(a.args[0], s_arg::pos(0))));
+  a.result->set_sg(c_osdep::getenv(text_arg(a, 0)));
 }
 
 void sp_setenv(const s_arg& a) {
-  for (const std::string& setting : names_arg(a, 0)) c_osdep::putenv(setting);
+  for (const std::string& setting : texts_arg(a, 0)) c_osdep::putenv(setting);
 }
 
 }  // namespace tq

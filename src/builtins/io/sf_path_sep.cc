@@ -1,5 +1,5 @@
 // PATH_SEP: the separators of paths and search paths, and the name of the parent directory.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 

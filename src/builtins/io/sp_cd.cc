@@ -1,5 +1,5 @@
 // CD, and PUSHD, POPD and PRINTD with their stack of directories.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -9,12 +9,12 @@ TQ_KEYWORDS(sp_cd, current);
 void sp_cd(const s_arg& a) {
   c_data before;
   if (a.key(0)) before.set_sg(c_osdep::getcwd());
-  if (a.count) change_directory(text_arg(a.args[0], s_arg::pos(0)));
+  if (a.count) change_directory(text_arg(a, 0));
   s_arg::put(a.key(0), std::move(before));
 }
 
 void sp_pushd(const s_arg& a) {
-  const std::string& target = text_arg(a.args[0], s_arg::pos(0));
+  const std::string& target = text_arg(a, 0);
   a.session->directories.push_back(c_osdep::getcwd());
   change_directory(target);
 }

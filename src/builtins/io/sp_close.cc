@@ -1,7 +1,7 @@
 // CLOSE, units, or CLOSE, /ALL. Units that are not open are passed over.
 #include <optional>
 
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // EMPTY: output to the screen is never held back, so nothing is to be done.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // FILE_CHMOD: gives files exactly the permissions that the keywords name.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -10,7 +10,7 @@ void sp_file_chmod(const s_arg& a) {
   constexpr int k_noexpand_path = 6;
   static constexpr unsigned bits[] = {0111, 0444, 0222, 0010, 0040, 0020, 0,    0001,
                                       0004, 0002, 02000, 04000, 01000, 0100, 0400, 0200};
-  const std::vector<std::string> names = names_arg(a, 0);
+  const std::vector<std::string> names = texts_arg(a, 0);
   unsigned mode = 0;
   for (int i = 0; i < int(std::size(bits)); ++i)
     if (a.key_set(i)) mode |= bits[i];

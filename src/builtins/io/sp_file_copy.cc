@@ -1,5 +1,5 @@
 // FILE_COPY, FILE_LINK and FILE_MOVE, which check their arguments and are not available.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -8,8 +8,8 @@ TQ_KEYWORDS(sp_file_link, allow_same, hardlink, noexpand_path, verbose);
 TQ_KEYWORDS(sp_file_move, allow_same, noexpand_path, overwrite, require_directory, verbose);
 
 static void refuse(const s_arg& a) {
-  names_arg(a, 0);
-  names_arg(a, 1);
+  texts_arg(a, 0);
+  texts_arg(a, 1);
   throw c_error(err_not_implemented, "");
 }
 

@@ -1,5 +1,5 @@
 // FILE_DELETE: deletes files; directories and what is missing are passed over.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -8,7 +8,7 @@ TQ_KEYWORDS(sp_file_delete, allow_nonexistent, noexpand_path, quiet, recursive, 
 void sp_file_delete(const s_arg& a) {
   std::vector<std::string> names;
   for (int i = 0; i < a.count; ++i)
-    for (std::string& name : names_arg(a, i)) names.push_back(std::move(name));
+    for (std::string& name : texts_arg(a, i)) names.push_back(std::move(name));
   std::vector<std::string> paths = find_files(names, a.key_set(1));
   sort_unique(paths);
   for (const std::string& path : paths) {

@@ -1,6 +1,6 @@
 // FILE_MKDIR: creates directories, with those above them. The names are no patterns.
 #include <filesystem>
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -9,7 +9,7 @@ TQ_KEYWORDS(sp_file_mkdir, noexpand_path);
 void sp_file_mkdir(const s_arg& a) {
   std::vector<std::string> names;
   for (int i = 0; i < a.count; ++i)
-    for (std::string& name : names_arg(a, i)) names.push_back(std::move(name));
+    for (std::string& name : texts_arg(a, i)) names.push_back(std::move(name));
   for (const std::string& name : names) {
     if (name.empty()) throw c_error(err_empty_string);
     std::error_code failed;

@@ -1,5 +1,5 @@
 // FLUSH, units: buffered output goes to their files.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

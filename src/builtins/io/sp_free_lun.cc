@@ -1,5 +1,5 @@
 // FREE_LUN, units: closes those that are open.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

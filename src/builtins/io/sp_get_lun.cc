@@ -1,5 +1,5 @@
 // GET_LUN, variable: the number of a free unit, which is not reserved.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // OPENR, OPENU and OPENW: connect a unit with a file for reading, for both directions, or with a new one.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 
@@ -28,7 +28,7 @@ void open_file(const s_arg& a, int mode, const s_open& k) {
   try {
     if (free_unit) a.args[0]->set_i4(free_unit);
     unit = unit_arg(a, 0);
-    unit->open(text_arg(a.args[1], s_arg::pos(1)), mode);
+    unit->open(text_arg(a, 1), mode);
   } catch (const c_error& e) {
     if (!k.error) throw;
     a.session->keep_error(e.code, "% Error: ", e.print());

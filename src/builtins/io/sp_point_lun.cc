@@ -1,7 +1,7 @@
 // POINT_LUN, unit, position: moves to it; with a negative unit number, stores the position of the unit.
 #include <climits>
 
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

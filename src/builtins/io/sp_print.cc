@@ -1,5 +1,5 @@
 // PRINT, values: as text to the standard output.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

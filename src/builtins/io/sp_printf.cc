@@ -1,5 +1,5 @@
 // PRINTF, unit, values: as text to a unit.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // READ [, prompt], variables: from lines of the standard input.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // READF [, prompt], unit, variables: from the text of a unit. The next READF goes on in the same line.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // READS, text, variables: from a string, or from strings as lines.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

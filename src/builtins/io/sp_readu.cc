@@ -1,5 +1,5 @@
 // READU, unit, variables: the bytes of their elements.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // SKIP_LUN and COPY_LUN: pass over or copy bytes, or lines with /LINES; to the end of the input with /EOF.
 #include <climits>
 
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <optional>
 #include "core/tq_clock.h"
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 
 namespace tq {
 
@@ -71,7 +71,7 @@ void sp_spawn(const s_arg& a) {
     return s_arg::put(a.key(k_count), std::move(count));
   }
 
-  std::vector<std::string> words = names_arg(a, 0);
+  std::vector<std::string> words = texts_arg(a, 0);
   if (!shell.empty()) words = {shell, "-c", words[0]};
   std::optional<c_temp_file> out_file, err_file;
   if (a.count > 1) out_file.emplace();

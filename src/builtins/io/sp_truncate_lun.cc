@@ -1,5 +1,5 @@
 // TRUNCATE_LUN, units: cuts their files at the current position.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include <numeric>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // MOMENT: mean, variance, skewness and kurtosis of an array; MEAN, STDDEV, SKEWNESS and KURTOSIS return one of them.
 // Composed of whole-array steps, so types and rounding are those of the operators.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -2,7 +2,7 @@
 // arrays in a fixed order.
 #pragma once
 #include "builtins/reduce/tq_lines.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

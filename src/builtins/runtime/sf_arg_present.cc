@@ -1,5 +1,5 @@
 // ARG_PRESENT(parameter): whether the caller has passed a variable for this parameter, through which values return.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // CALL_FUNCTION is compiled to an instruction. This entry is reached only when it is itself called by name.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

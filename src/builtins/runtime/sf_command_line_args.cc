@@ -1,5 +1,5 @@
 // COMMAND_LINE_ARGS(): the words of the command line that are meant for the program.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

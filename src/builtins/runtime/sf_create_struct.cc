@@ -1,6 +1,6 @@
 // CREATE_STRUCT(tag, value, ..., structure, ...): a structure put together from tags with values and from others.
 #include <cctype>
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // KEYWORD_SET(value): whether a keyword with this value is set.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

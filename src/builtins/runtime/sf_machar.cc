@@ -1,7 +1,7 @@
 // MACHAR: the parameters of floating-point arithmetic.
 #include <limits>
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // N_ELEMENTS(value): the number of elements, 0 for an undefined value and for a view of a file.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // N_PARAMS(): the number of positional arguments that the running routine was called with.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

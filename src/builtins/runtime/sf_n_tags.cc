@@ -1,5 +1,5 @@
 // N_TAGS(structure): the number of its fields, or its size in bytes.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // OBJ_CLASS([object or name]): the class of an object, the direct ancestors of a class, or all classes with ancestors.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // OBJ_HASMETHOD(objects, names): whether the objects have all of these methods, as functions or procedures.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

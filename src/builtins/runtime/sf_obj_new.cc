@@ -1,5 +1,5 @@
 // OBJ_NEW(class, arguments...) where it is called by name; compiled calls have an instruction of their own.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

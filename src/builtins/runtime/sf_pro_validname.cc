@@ -1,6 +1,6 @@
 // PRO_VALIDNAME(names): the names that variables can have; others become empty or are repaired.
 #include <cctype>
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // PTR_NEW([value]): a pointer to a new heap variable that holds the value.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
@@ -18,10 +18,9 @@ void drop_trailing_ones(c_array_desc& shape) {
 // Temporaries are taken over, and with NO_COPY variables too, unless that would change what may not change.
 void take_value(c_data& value, c_data* from, bool no_copy) {
   if (!from->is_defined()) return;
-  const bool is_variable = c_data::ms_is_var_db[from->segment];
   if (from->segment == c_data::seg_temp) {
     value.move(from);
-  } else if (no_copy && is_variable) {
+  } else if (no_copy && from->is_variable()) {
     from->check_misc(c_data::UNDEFINED, nullptr);
     value.move(from);
   } else {

@@ -1,5 +1,5 @@
 // PTRARR(extents...): an array of null pointers, or of pointers to new heap variables.
-#include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // ROUTINE_INFO and ROUTINE_NAMES: lists of routines, and the parameters, variables and source of one.
 #include <algorithm>
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 #include "core/tq_util.h"
 #include "session/tq_fields.h"
 

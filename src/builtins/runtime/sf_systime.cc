@@ -1,7 +1,7 @@
 // SYSTIME([seconds [, time]]): the time as text, in seconds since 1970, or as a Julian date.
 #include <ctime>
 #include "core/tq_clock.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

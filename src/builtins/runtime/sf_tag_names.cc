@@ -1,5 +1,5 @@
 // TAG_NAMES(structure): the names of its fields, or its own.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // BREAKPOINT: sets, clears, enables and disables breakpoints, named by file and line or by their number.
 #include "core/tq_osdep.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

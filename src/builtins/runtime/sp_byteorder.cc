@@ -1,5 +1,5 @@
 // BYTEORDER, variables...: reverses the order of the bytes in groups of 2, 4 or 8.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // CATCH, variable: errors of this routine and of what it calls lead to the next statement, with the variable set to 1.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // CPU: threads, cache and vector units for work on arrays, as !CPU tells.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,12 +1,12 @@
 // DEFSYSV, name [, value [, read_only]]: defines a system variable, or gives it a new value whatever protects it.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
 TQ_KEYWORDS(sp_defsysv, exists);
 
 void sp_defsysv(const s_arg& a) {
-  const std::string& text = text_arg(a.args[0], s_arg::pos(0));
+  const std::string& text = text_arg(a, 0);
   if (text.size() < 2) throw c_error(err_empty_string);
   if (text[0] != '!') throw c_error(err_invalid_name);
   const std::string name = upper(text.substr(1));

@@ -1,5 +1,5 @@
 // DLM_LOAD and DLM_REGISTER: load modules before a routine of theirs is called, and register their description files.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

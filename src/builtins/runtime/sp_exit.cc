@@ -1,5 +1,5 @@
 // EXIT: ends the session and the process.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

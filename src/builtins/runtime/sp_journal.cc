@@ -2,7 +2,7 @@
 #include "core/tq_clock.h"
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

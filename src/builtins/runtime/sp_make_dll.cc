@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
 

@@ -1,12 +1,12 @@
 // MESSAGE, text: raises an error with this text, or only prints it.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
 TQ_KEYWORDS(sp_message, continue, informational, noname, noprint);
 
 void sp_message(const s_arg& a) {
-  const std::string text = a.count ? text_arg(a.args[0], s_arg::pos(0)) : std::string();
+  const std::string text = a.count ? text_arg(a, 0) : std::string();
   if (!a.key_set(0) && !a.key_set(1)) throw c_error(err_text84, text);
   if (!a.session->get_sysvar("QUIET")->key_set()) a.machine->print_nl(text);
 }

@@ -1,5 +1,5 @@
 // ON_ERROR, mode: where execution stays after an error that nobody catches.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

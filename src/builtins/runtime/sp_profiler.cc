@@ -1,6 +1,6 @@
 // PROFILER: switches the counting of calls and times on and off, reports and clears it.
 #include "core/tq_data.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // PTR_FREE, pointers...: releases the heap variables that they lead to.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

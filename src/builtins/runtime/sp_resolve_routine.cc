@@ -1,5 +1,5 @@
 // RESOLVE_ROUTINE and RESOLVE_ALL: find and compile user routines before they are called.
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // RETALL: leaves all routines and returns to the main level.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

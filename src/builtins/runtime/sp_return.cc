@@ -1,5 +1,5 @@
 // RETURN is a statement. Its entry exists so that the name is taken.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

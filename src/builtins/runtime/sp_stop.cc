@@ -1,5 +1,5 @@
 // STOP [, values...]: halts execution, after printing the values.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

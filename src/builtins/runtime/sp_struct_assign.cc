@@ -1,5 +1,5 @@
 // STRUCT_ASSIGN, source, destination: copies the fields that both structures have, by their names.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

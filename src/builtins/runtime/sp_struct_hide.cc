@@ -1,5 +1,5 @@
 // STRUCT_HIDE, values...: hides the definitions of structures and classes in listings.
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

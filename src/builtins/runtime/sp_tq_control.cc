@@ -1,11 +1,11 @@
 // TQ_CONTROL, option, value: settings of the console window. The terminal has none.
-#include "io/tq_unit_args.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
 void sp_tq_control(const s_arg& a) {
-  const std::string option = upper(text_arg(a.args[0], s_arg::pos(0)));
-  if (option == "GUI_FONT") text_arg(a.args[1], s_arg::pos(1));
+  const std::string option = upper(text_arg(a, 0));
+  if (option == "GUI_FONT") text_arg(a, 1);
   if (option != "GUI_FONT_SIZE") return;
   a.args[1]->check_scalar(s_arg::pos(1));
   a.args[1]->cvt_i4();

@@ -1,17 +1,15 @@
 // WAIT, seconds: does nothing for this long, or until Ctrl-C is typed.
 #include <algorithm>
 
+#include "builtins/tq_args.h"
 #include "core/tq_clock.h"
+#include "core/tq_signal.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
 void sp_wait(const s_arg& a) {
-  const c_data* v = a.args[0];
-  v->check_scalar(s_arg::pos(0));
-  double seconds;
-  c_data::cvt(v->type, int(v->kind), v->data(), c_data::DOUBLE, 0, &seconds);
+  const double seconds = double_arg(a, 0);
   if (seconds < 0) throw c_error(err_positive_required);
 
   constexpr double longest_nap = 0.1;

@@ -1,7 +1,7 @@
 // What the methods of the container class PRO_CONTAINER share. The lists of contained objects belong to the session,
 // by the container's id: no program can forge or copy one, and objects of classes that inherit the container have theirs.
 #pragma once
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

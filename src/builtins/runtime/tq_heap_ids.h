@@ -1,6 +1,6 @@
 // What the routines share that test heap variables (PTR_VALID, OBJ_VALID) or release them (HEAP_FREE, HEAP_GC).
 #pragma once
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

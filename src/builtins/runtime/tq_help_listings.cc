@@ -1,6 +1,6 @@
 // HELP's listings of routines, modules, heap variables, memory, breakpoints and calls.
 #include "builtins/runtime/tq_help_listings.h"
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"

@@ -1,6 +1,6 @@
 // The listings of HELP: one function for each kind of session state that it shows.
 #pragma once
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

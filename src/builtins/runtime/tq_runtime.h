@@ -1,23 +1,10 @@
-// What the runtime built-ins share: choices among keywords, integers in either width, and the ids of heap variables.
+// What the runtime built-ins share: integers in either width.
 #pragma once
 #include <algorithm>
-#include <initializer_list>
 #include <limits>
-#include "io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
-
-// The one keyword of the group that is set, or -1. Several exclude each other.
-inline int chosen_key(const s_arg& a, std::initializer_list<int> group) {
-  int chosen = -1;
-  for (const int i : group) {
-    if (!a.key_set(i)) continue;
-    if (chosen >= 0) throw c_error(err_keyword_combination, "");
-    chosen = i;
-  }
-  return chosen;
-}
 
 // A LONG64, or a LONG that stays at the end of its range.
 inline void set_integer(c_data* result, int64_t value, bool is_wide) {

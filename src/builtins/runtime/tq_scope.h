@@ -1,6 +1,6 @@
 // What the built-ins share that look at the variables of callers and common blocks.
 #pragma once
-#include "builtins/runtime/tq_runtime.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 

@@ -36,7 +36,7 @@ void check_length(int32_t n) {
 // The value to transform, as an array of type t: the result, or with /OVERWRITE the variable.
 c_data* prepare(const s_arg& a, c_data::e_type t) {
   c_data* const value = a.args[0];
-  const bool in_place = a.key_set(k_overwrite) && is_variable(value);
+  const bool in_place = a.key_set(k_overwrite) && value->is_variable();
   if (in_place) value->check_misc(t, value->desc);
   if (value->type != t) {
     c_data converted;

@@ -1,35 +1,15 @@
-// What the built-in routines that work on file units share: their unit, format, text and variable arguments.
+// What the built-in routines that work on file units share: their unit, format and variable arguments.
 #pragma once
-#include <algorithm>
 #include <deque>
 #include <memory>
 #include <vector>
+#include "builtins/tq_args.h"
 #include "io/tq_format.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
 c_file_unit* unit_arg(const s_arg& a, int i);
-// A scalar as a 64-bit number, for positions and counts.
-int64_t long64_arg(const s_arg& a, int i);
-
-// The text of a STRING scalar; errors name the position.
-const std::string& text_arg(const c_data* v, int position);
-
-// A vector of texts, or "" when there are none.
-inline void set_texts(c_data* result, const std::vector<std::string>& texts) {
-  if (texts.empty()) return result->set_sg("");
-  result->create_vector(c_data::STRING, int32_t(texts.size()), c_data::zero);
-  std::copy(texts.begin(), texts.end(), result->elems<std::string>());
-}
-
-// The texts of a STRING value.
-inline std::vector<std::string> texts_of(const c_data* v) {
-  const std::string* first = v->is_array() ? v->elems<std::string>() : v->value.sg;
-  return std::vector<std::string>(first, first + v->nelem());
-}
-
 // The compiled FORMAT. When there are values to transfer it must have items for them.
 c_format format_arg(const c_data* v, bool has_values);
 

@@ -1,26 +1,11 @@
 // Arguments of the built-in routines that work on file units.
-#include "io/tq_unit_args.h"
+#include "builtins/io/tq_unit_args.h"
 
 namespace tq {
 
 c_file_unit* unit_arg(const s_arg& a, int i) {
   a.args[i]->check_scalar(s_arg::pos(i));
   return a.session->get_file_unit(a.args[i]->cvt_i4());
-}
-
-int64_t long64_arg(const s_arg& a, int i) {
-  const c_data* v = a.args[i];
-  v->check_scalar(s_arg::pos(i));
-  v->check_numstr(s_arg::pos(i));
-  int64_t n;
-  c_data::cvt(v->type, 0, v->data(), c_data::LONG64, 0, &n);
-  return n;
-}
-
-const std::string& text_arg(const c_data* v, int position) {
-  v->check_scalar(position);
-  v->check_sg(position);
-  return *v->elems<std::string>();
 }
 
 c_format format_arg(const c_data* v, bool has_values) {
@@ -48,7 +33,7 @@ c_read_targets::c_read_targets(const s_arg& a, int first) {
     if (v->type == c_data::UNDEFINED) v->set_f4(0);
     v->check_def(s_arg::pos(i));
     v->check_misc(v->type, v->shape());
-    if (!c_data::ms_is_var_db[v->segment]) v = &m_copies.emplace_back(*v);
+    if (!v->is_variable()) v = &m_copies.emplace_back(*v);
     m_cells.push_back(v);
   }
 }
@@ -56,7 +41,7 @@ c_read_targets::c_read_targets(const s_arg& a, int first) {
 std::string prompt_arg(const s_arg& a, const c_data* keyword, int& first) {
   std::string prompt = ": ";
   const c_data* v = a.arg(0);
-  if (v && v->type == c_data::STRING && v->is_scalar() && !c_data::ms_is_var_db[v->segment]) {
+  if (v && v->type == c_data::STRING && v->is_scalar() && !v->is_variable()) {
     prompt = *v->elems<std::string>();
     first = 1;
   }

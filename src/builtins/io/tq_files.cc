@@ -1,14 +1,8 @@
 // Names of files from arguments, and the search for files by patterns and through directory trees.
-#include "io/tq_files.h"
+#include "builtins/io/tq_files.h"
 #include <algorithm>
 
 namespace tq {
-
-std::vector<std::string> names_arg(const s_arg& a, int i) {
-  a.args[i]->check_def(s_arg::pos(i));
-  a.args[i]->check_sg(s_arg::pos(i));
-  return texts_of(a.args[i]);
-}
 
 std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is, int flags) {
   if (as_is) return names;

@@ -2,14 +2,11 @@
 #pragma once
 #include <string>
 #include <vector>
+#include "builtins/tq_args.h"
 #include "core/tq_osdep.h"
 #include "io/tq_glob.h"
-#include "io/tq_unit_args.h"
 
 namespace tq {
-
-// The texts of argument i, which must be STRING, a scalar or an array.
-std::vector<std::string> names_arg(const s_arg& a, int i);
 
 // What the names match, one after another. With as_is nothing is expanded.
 std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is, int flags = c_glob::tilde);

@@ -1,0 +1,80 @@
+// Arguments and keywords of built-in routines as values of C++.
+#include "builtins/tq_args.h"
+#include <algorithm>
+
+namespace tq {
+
+// `position` names the argument or keyword in errors.
+static int32_t int_of(const c_data* v, int position) {
+  v->check_scalar(position);
+  return v->cvt_im();
+}
+
+template <class T>
+static T number_of(const c_data* v, int position) {
+  v->check_scalar(position);
+  v->check_numstr(position);
+  T number;
+  c_data::cvt(v->type, 0, v->data(), type_of<T>(), 0, &number);
+  return number;
+}
+
+static const std::string& text_of(const c_data* v, int position) {
+  v->check_scalar(position);
+  v->check_sg(position);
+  return *v->elems<std::string>();
+}
+
+void check_args(const s_arg& a) {
+  for (int i = 0; i < a.count; ++i) a.args[i]->check_def(s_arg::pos(i));
+}
+
+int32_t int_arg(const s_arg& a, int i) { return int_of(a.args[i], s_arg::pos(i)); }
+int64_t long64_arg(const s_arg& a, int i) { return number_of<int64_t>(a.args[i], s_arg::pos(i)); }
+double double_arg(const s_arg& a, int i) { return number_of<double>(a.args[i], s_arg::pos(i)); }
+const std::string& text_arg(const s_arg& a, int i) { return text_of(a.args[i], s_arg::pos(i)); }
+
+int32_t int_key(const s_arg& a, int key, int32_t otherwise) {
+  return a.key(key) ? int_of(a.key(key), s_arg::key_pos(key)) : otherwise;
+}
+double double_key(const s_arg& a, int key, double otherwise) {
+  return a.key(key) ? number_of<double>(a.key(key), s_arg::key_pos(key)) : otherwise;
+}
+std::string text_key(const s_arg& a, int key, const std::string& otherwise) {
+  return a.key(key) ? text_of(a.key(key), s_arg::key_pos(key)) : otherwise;
+}
+
+int chosen_key(const s_arg& a, std::initializer_list<int> group) {
+  int chosen = -1;
+  for (const int key : group) {
+    if (!a.key_set(key)) continue;
+    if (chosen >= 0) throw c_error(err_keyword_combination, "");
+    chosen = key;
+  }
+  return chosen;
+}
+
+std::vector<std::string> texts_of(const c_data* v) {
+  const std::string* first = v->elems<std::string>();
+  return std::vector<std::string>(first, first + v->nelem());
+}
+
+std::vector<std::string> texts_arg(const s_arg& a, int i) {
+  a.args[i]->check_def(s_arg::pos(i));
+  a.args[i]->check_sg(s_arg::pos(i));
+  return texts_of(a.args[i]);
+}
+
+c_array_desc shape_arg(const s_arg& a, int first) {
+  c_array_desc shape;
+  shape.init(a.count - first, a.args + first, c_array_desc::drop_trailing);
+  return shape;
+}
+
+void set_texts(c_data* result, const std::vector<std::string>& texts) {
+  if (texts.empty()) return result->set_sg("");
+  result->create_vector(c_data::STRING, int32_t(texts.size()), c_data::zero);
+  std::copy(texts.begin(), texts.end(), result->elems<std::string>());
+}
+
+}  // namespace tq
