@@ -132,7 +132,7 @@ void sf_rebin(const s_arg& a) {
   with_type(array->type, [&](auto e) {
     using T = decltype(e);
     if constexpr (!std::is_same_v<T, std::string>)
-      rebin(array->elems<T>(), extents, wanted, a.key_set(0), a.result->elems<T>());
+      rebin(array->elems<T>(), extents, wanted, a.key_set(k_sample), a.result->elems<T>());
   });
 }
 

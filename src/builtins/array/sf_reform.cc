@@ -19,7 +19,7 @@ void sf_reform(const s_arg& a) {
     const int32_t one = 1;
     shape.reform(1, &one, 1);
   }
-  c_data* const value = value_to_change(a, a.key_set(0), &shape);
+  c_data* const value = value_to_change(a, a.key_set(k_overwrite), &shape);
   if (value->is_scalar()) {
     c_data vector;
     vector.scalar_to_array(value);

@@ -39,7 +39,7 @@ void sf_reverse(const s_arg& a) {
     k = a.args[1]->cvt_u4_conv() - 1;
     if (k >= (array->is_array() ? array->desc->ndim : 0)) throw c_error(err_invalid_dimension);
   }
-  c_data* const value = value_to_change(a, a.key_set(0), array->shape());
+  c_data* const value = value_to_change(a, a.key_set(k_overwrite), array->shape());
   if (!value->is_array()) return;
   if (value->type == c_data::STRING) return reverse<std::string>(value, k);
   if (value->type == c_data::STRUCT) return reverse_structs(value, k);

@@ -13,8 +13,7 @@ void sf_rotate(const s_arg& a) {
   const c_data* const array = a.args[0];
   array->check_array(s_arg::pos(0));
   if (array->desc->ndim > 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
-  a.args[1]->check_scalar(s_arg::pos(1));
-  const auto turn = directions[a.args[1]->cvt_im() & 7];
+  const auto turn = directions[int_arg(a, 1) & 7];
 
   int32_t width = array->desc->extent(0), height = array->desc->nelem / width;
   int64_t steps[] = {1, width};

@@ -5,18 +5,13 @@
 namespace tq {
 
 static std::vector<int32_t> shift_args(const s_arg& a) {
-  std::vector<int32_t> shifts;
   const c_data* first = a.args[1];
   if (a.count == 2 && first->is_array()) {
     if (first->desc->ndim > 1) throw c_error(err_invalid_dimension, s_arg::pos(1));
-    shifts.resize(first->nelem());
-    c_data::cvt(first->nelem(), first->type, int(first->kind), first->data(), c_data::LONG, 0, shifts.data());
-    return shifts;
+    return numbers_of<int32_t>(first);
   }
-  for (int i = 1; i < a.count; ++i) {
-    a.args[i]->check_scalar(s_arg::pos(i));
-    shifts.push_back(a.args[i]->cvt_im());
-  }
+  std::vector<int32_t> shifts;
+  for (int i = 1; i < a.count; ++i) shifts.push_back(int_arg(a, i));
   return shifts;
 }
 

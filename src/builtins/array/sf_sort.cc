@@ -91,7 +91,7 @@ void sf_sort(const s_arg& a) {
   value->check_def(s_arg::pos(0));
   value->check_numstr(s_arg::pos(0));
   const int32_t n = value->nelem();
-  const bool in_place = a.key_set(0);
+  const bool in_place = a.key_set(k_inplace);
   if (in_place && value->is_variable()) value->check_misc(value->type, value->shape());
   with_sortable(value, [&](auto e) {
     auto* v = value->elems<decltype(e)>();

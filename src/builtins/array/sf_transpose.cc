@@ -7,15 +7,15 @@ namespace tq {
 
 // Which dimension of the array becomes dimension k of the result.
 static std::vector<uint32_t> dimension_order(const s_arg& a, unsigned ndim) {
-  std::vector<uint32_t> order(ndim);
   if (a.count < 2) {
+    std::vector<uint32_t> order(ndim);
     for (unsigned k = 0; k < ndim; ++k) order[k] = ndim - 1 - k;
     return order;
   }
   const c_data* given = a.args[1];
   given->check_array(s_arg::pos(1));
   if (given->nelem() != int32_t(ndim)) throw c_error(err_invalid_dimension);
-  c_data::cvt(int(ndim), given->type, int(given->kind), given->data(), c_data::ULONG, 0, order.data());
+  const std::vector<uint32_t> order = numbers_of<uint32_t>(given);
   for (auto k = order.begin(); k != order.end(); ++k) {
     if (*k >= ndim) throw c_error(err_range);
     if (std::find(order.begin(), k, *k) != k) throw c_error(err_invalid_dimension);

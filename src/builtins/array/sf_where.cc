@@ -71,13 +71,13 @@ void sf_where(const s_arg& a) {
     const auto* v = value->elems<decltype(e)>();
     const s_counts counts = count_true(v, n);
     find<true>(v, n, counts, a.result);
-    if (a.key(0)) find<false>(v, n, counts, &others);
+    if (a.key(k_complement)) find<false>(v, n, counts, &others);
     count.set_i4(counts.total);
     n_others.set_i4(n - counts.total);
   };
   if (c_data::ms_types[value->type].is_heap_ref) search(int32_t());
   else with_type(value->type, search);
-  a.put({{a.arg(1), &count}, {a.key(0), &others}, {a.key(1), &n_others}});
+  a.put({{a.arg(1), &count}, {a.key(k_complement), &others}, {a.key(k_ncomplement), &n_others}});
 }
 
 }  // namespace tq

@@ -16,10 +16,7 @@ unsigned dimension_arg(const s_arg& a, int i, unsigned ndim) {
 
 std::vector<int32_t> places_arg(const s_arg& a, int i) {
   a.args[i]->check_array(s_arg::pos(i));
-  std::vector<int32_t> places(a.args[i]->nelem());
-  c_data::cvt(int(places.size()), a.args[i]->type, int(a.args[i]->kind), a.args[i]->data(), c_data::LONG, 0,
-              places.data());
-  return places;
+  return numbers_of<int32_t>(a.args[i]);
 }
 
 void check_place(int32_t place, int32_t extent) {

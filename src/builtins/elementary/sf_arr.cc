@@ -3,10 +3,10 @@
 
 namespace tq {
 
-static void make_cleared(const s_arg& a, c_data::e_type t) {
+static void make_cleared(const s_arg& a, c_data::e_type t, bool nozero) {
   check_args(a);
   // Object references are cleared always: the heap must find no arbitrary ids.
-  const bool clear = t == c_data::OBJREF || !a.key_set(0);
+  const bool clear = t == c_data::OBJREF || !nozero;
   const c_array_desc shape = shape_arg(a, 0);
   a.result->create_array(t, &shape, clear ? c_data::zero : c_data::no_zero);
 }
@@ -18,9 +18,9 @@ static void make_indices(const s_arg& a, c_data::e_type t) {
   a.result->indgen();
 }
 
-#define ARR(name, type) \
+#define ARR(name, type)           \
   TQ_KEYWORDS(sf_##name, nozero); \
-  void sf_##name(const s_arg& a) { make_cleared(a, c_data::type); }
+  void sf_##name(const s_arg& a) { make_cleared(a, c_data::type, a.key_set(sf_##name##_key::k_nozero)); }
 
 ARR(ubytarr, BYTE)
 ARR(sbytarr, SBYTE)

@@ -45,7 +45,7 @@ static void join_parts(const s_arg& a, c_data::e_type t) {
 TQ_KEYWORDS(sf_complex, double);
 
 void sf_complex(const s_arg& a) {
-  if (a.key_set(0)) return sf_dcomplex(a);
+  if (a.key_set(k_double)) return sf_dcomplex(a);
   if (a.count == 1) return convert_value(a, c_data::COMPLEX);
   check_args(a);
   if (a.count == 2) join_parts<float>(a, c_data::COMPLEX);

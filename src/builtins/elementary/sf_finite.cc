@@ -33,11 +33,11 @@ static constexpr s_test1 test_of(F f) {
 
 static s_test1 wanted_test(const s_arg& a) {
   int sign = 0;
-  if (a.has_key(2)) {
-    a.key(2)->check_scalar(s_arg::key_pos(2));
-    sign = a.key(2)->is_neg() ? -1 : 1;
+  if (a.has_key(k_sign)) {
+    a.key(k_sign)->check_scalar(s_arg::key_pos(k_sign));
+    sign = a.key(k_sign)->is_neg() ? -1 : 1;
   }
-  switch (key_set_exclusive(a.key(0), a.key(1))) {
+  switch (key_set_exclusive(a.key(k_infinity), a.key(k_nan))) {
     case 1: return sign == 0 ? test_of(is_inf) : sign > 0 ? test_of(is_pos_inf) : test_of(is_neg_inf);
     case 2: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
   }

@@ -7,17 +7,14 @@ TQ_KEYWORDS(sf_fix, print, type);
 
 // The type wanted; INT where the code names none.
 static c_data::e_type wanted_type(const s_arg& a) {
-  const c_data* key = a.key(1);
-  if (!key) return c_data::INT;
-  key->check_scalar(s_arg::key_pos(1));
-  const int32_t code = key->cvt_i4();
+  const int32_t code = int_key(a, k_type, 0);
   return code == 0 || code > 15 ? c_data::INT : c_data::get_type_public(code);
 }
 
 void sf_fix(const s_arg& a) {
   const c_data::e_type t = wanted_type(a);
   s_arg call = a;
-  c_data* string_keys[] = {nullptr, a.key_set(0) ? a.key(0) : nullptr};
+  c_data* string_keys[] = {nullptr, a.key_set(k_print) ? a.key(k_print) : nullptr};
   call.keys = t == c_data::STRING ? string_keys : nullptr;
   switch (t) {
     case c_data::BYTE: return sf_ubyte(call);

@@ -10,7 +10,6 @@ namespace tq {
 
 static constexpr int n_entries = std::extent_v<decltype(c_random::table)>;
 
-
 // A state that the generator did not write could lead it out of its table.
 static void restore(c_random& r, const int32_t* state) {
   const auto is_entry = [](int32_t v) { return v >= 1 && v <= c_random::modulus; };
@@ -83,19 +82,20 @@ static void fill(const s_arg& a, c_data::e_type t, F&& draw) {
 }
 
 template <class F>
-static void fill(const s_arg& a, F&& draw) {
-  if (a.key_set(0)) fill<double>(a, c_data::DOUBLE, draw);
+static void fill(const s_arg& a, bool is_double, F&& draw) {
+  if (is_double) fill<double>(a, c_data::DOUBLE, draw);
   else fill<float>(a, c_data::FLOAT, draw);
 }
 
 TQ_KEYWORDS(sf_randomu, double);
 void sf_randomu(const s_arg& a) {
-  fill(a, [](c_random& r, auto t) { return decltype(t)(uniform<decltype(t)>(r)); });
+  fill(a, a.key_set(sf_randomu_key::k_double),
+       [](c_random& r, auto t) { return decltype(t)(uniform<decltype(t)>(r)); });
 }
 
 TQ_KEYWORDS(sf_randomn, double);
 void sf_randomn(const s_arg& a) {
-  fill(a, [](c_random& r, auto t) { return normal(r, t); });
+  fill(a, a.key_set(sf_randomn_key::k_double), [](c_random& r, auto t) { return normal(r, t); });
 }
 
 }  // namespace tq

@@ -19,7 +19,7 @@ void sf_strcmp(const s_arg& a) {
   check_texts(a, 0);
   check_texts(a, 1);
   const size_t n = a.count > 2 ? size_t(count_arg(a, 2)) : std::string::npos;
-  const bool fold_case = a.key_set(0);
+  const bool fold_case = a.key_set(k_fold_case);
   const c_texts left(a, 0), right(a, 1);
   // A scalar meets every text of the other side; of two arrays the shorter one counts.
   const bool is_left = !right.shape() || (left.shape() && left.size() < right.size());

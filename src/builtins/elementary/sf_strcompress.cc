@@ -25,7 +25,7 @@ static void compress(std::string& text, bool remove_all) {
 void sf_strcompress(const s_arg& a) {
   take_texts(a, 0);
   std::string* text = a.result->elems<std::string>();
-  for (int i = 0, n = a.result->nelem(); i < n; ++i) compress(text[i], a.key_set(0));
+  for (int i = 0, n = a.result->nelem(); i < n; ++i) compress(text[i], a.key_set(k_remove_all));
 }
 
 }  // namespace tq

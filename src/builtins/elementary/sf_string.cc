@@ -45,9 +45,10 @@ static void store_lines(std::string text, c_data* result) {
 void sf_string(const s_arg& a) {
   check_args(a);
   int n = a.count;
-  const std::string* format = a.key_set(0) ? &text_arg(a.key(0), s_arg::key_pos(0)) : nullptr;
+  const std::string key = a.key_set(k_format) ? text_key(a, k_format) : "";
+  const std::string* format = a.key_set(k_format) ? &key : nullptr;
   if (!format && (format = trailing_format(a))) --n;
-  if (format || a.key_set(1) || n > 1) return store_lines(written_text(n, a.args, format), a.result);
+  if (format || a.key_set(k_print) || n > 1) return store_lines(written_text(n, a.args, format), a.result);
   if (a.args[0]->type == c_data::STRING) return a.result->assign(a.args[0]);
   c_data::cvt_to_string(a.args[0], a.result);
 }

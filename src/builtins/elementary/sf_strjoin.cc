@@ -22,7 +22,8 @@ void sf_strjoin(const s_arg& a) {
   const std::string delimiter = a.count > 1 ? word_arg(a, 1) : std::string();
   const c_texts texts(a, 0);
   const c_array_desc* shape = texts.shape();
-  if (!shape || shape->ndim < 2 || a.key_set(0)) return a.result->set_sg(join(texts.begin(), texts.size(), delimiter));
+  if (!shape || shape->ndim < 2 || a.key_set(k_single))
+    return a.result->set_sg(join(texts.begin(), texts.size(), delimiter));
 
   const int row = shape->extent(0);
   a.result->create_array(c_data::STRING, shape->ndim - 1, &shape->dims[1], c_data::no_zero);

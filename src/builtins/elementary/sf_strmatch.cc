@@ -9,7 +9,7 @@ TQ_KEYWORDS(sf_strmatch, fold_case);
 void sf_strmatch(const s_arg& a) {
   check_texts(a, 0);
   std::string pattern = word_arg(a, 1);
-  const bool fold_case = a.key_set(0);
+  const bool fold_case = a.key_set(k_fold_case);
   if (fold_case) c_util::str_lower(pattern);
   const c_texts texts(a, 0);
   uint8_t* result = create_like<uint8_t>(a.result, texts.shape());

@@ -46,7 +46,7 @@ void sf_strmid(const s_arg& a) {
   check_args(a);
   check_texts(a, 0);
   check_texts(a, 1);
-  const bool from_end = a.key_set(0);
+  const bool from_end = a.key_set(k_reverse_offset);
   const c_texts texts(a, 0);
   c_data* const positions = a.args[1];
   c_data* const lengths = a.arg(2);

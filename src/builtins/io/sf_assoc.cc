@@ -20,7 +20,7 @@ void sf_assoc(const s_arg& a) {
   *view.desc = *record->desc;
   view.type = record->type;
   view.flags = c_data::ASSOC | c_data::UNDEF;
-  view.value.file = {unit, a.key_set(0), offset};
+  view.value.file = {unit, a.key_set(k_packed), offset};
 }
 
 }  // namespace tq

@@ -27,7 +27,7 @@ static std::string without_suffix(const std::string& name, const std::string& su
 void sf_file_basename(const s_arg& a) {
   const std::string suffix = a.count > 1 ? text_arg(a, 1) : "";
   map_names(a, [&](const std::string& path) {
-    return without_suffix(c_osdep::basename(path), suffix, a.key_set(0));
+    return without_suffix(c_osdep::basename(path), suffix, a.key_set(k_fold_case));
   });
 }
 
@@ -39,7 +39,7 @@ static std::string directory_of(const std::string& path) {
 }
 
 void sf_file_dirname(const s_arg& a) {
-  const char* end = a.key_set(0) ? "/" : "";
+  const char* end = a.key_set(k_mark_directory) ? "/" : "";
   map_names(a, [&](const std::string& path) { return directory_of(path) + end; });
 }
 

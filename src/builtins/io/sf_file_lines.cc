@@ -1,5 +1,6 @@
 // FILE_LINES: the number of lines of text files.
 #include "builtins/io/tq_files.h"
+#include "io/tq_io.h"
 
 namespace tq {
 

@@ -13,7 +13,7 @@ static void list_environment(c_data* result) {
 }
 
 void sf_getenv(const s_arg& a) {
-  if (a.key_set(0)) {
+  if (a.key_set(k_environment)) {
     if (a.count) throw c_error(err_no_positional);
     return list_environment(a.result);
   }

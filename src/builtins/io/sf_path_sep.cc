@@ -7,7 +7,7 @@ TQ_KEYWORDS(sf_path_sep, parent_directory, search_path);
 
 void sf_path_sep(const s_arg& a) {
   static constexpr const char* answers[] = {"/", "..", ":"};
-  const bool parent = a.key_set(0), search = a.key_set(1);
+  const bool parent = a.key_set(k_parent_directory), search = a.key_set(k_search_path);
   if (parent && search) throw c_error(err_keyword_combination, "");
   a.result->set_sg(answers[parent ? 1 : search ? 2 : 0]);
 }

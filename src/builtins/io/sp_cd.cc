@@ -1,5 +1,7 @@
 // CD, and PUSHD, POPD and PRINTD with their stack of directories.
 #include "builtins/io/tq_files.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -8,9 +10,9 @@ TQ_KEYWORDS(sp_cd, current);
 // A directory that has been removed can be left: it is only asked for where the caller wants to know.
 void sp_cd(const s_arg& a) {
   c_data before;
-  if (a.key(0)) before.set_sg(c_osdep::getcwd());
+  if (a.key(k_current)) before.set_sg(c_osdep::getcwd());
   if (a.count) change_directory(text_arg(a, 0));
-  s_arg::put(a.key(0), std::move(before));
+  s_arg::put(a.key(k_current), std::move(before));
 }
 
 void sp_pushd(const s_arg& a) {

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "builtins/io/tq_unit_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -13,7 +14,7 @@ void sp_close(const s_arg& a) {
     a.args[i]->check_scalar(s_arg::pos(i));
     a.args[i]->check_pod(s_arg::pos(i));
   }
-  if (a.key_set(0)) {
+  if (a.key_set(k_all)) {
     for (int i = 0; i < 128; ++i) units.push_back(a.session->get_file_unit(i));
   } else {
     for (int i = 0; i < a.count; ++i) units.push_back(unit_arg(a, i));

@@ -9,7 +9,7 @@ void sp_file_delete(const s_arg& a) {
   std::vector<std::string> names;
   for (int i = 0; i < a.count; ++i)
     for (std::string& name : texts_arg(a, i)) names.push_back(std::move(name));
-  std::vector<std::string> paths = find_files(names, a.key_set(1));
+  std::vector<std::string> paths = find_files(names, a.key_set(k_noexpand_path));
   sort_unique(paths);
   for (const std::string& path : paths) {
     const s_file_info info(path);

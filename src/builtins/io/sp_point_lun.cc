@@ -2,12 +2,13 @@
 #include <climits>
 
 #include "builtins/tq_args.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
 void sp_point_lun(const s_arg& a) {
-  a.args[0]->check_scalar(s_arg::pos(0));
-  const int number = a.args[0]->cvt_i4();
+  const int number = int_arg(a, 0);
   if (number == 0) throw c_error(err_range, s_arg::pos(0));
   if (number > 0) {
     const int64_t position = long64_arg(a, 1);

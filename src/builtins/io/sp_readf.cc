@@ -6,15 +6,15 @@ namespace tq {
 TQ_KEYWORDS(sp_readf, format, prompt, transfer_count);
 
 void sp_readf(const s_arg& a) {
-  count_transfer(a.key(2), [&](c_file_unit*& unit) {
+  count_transfer(a.key(k_transfer_count), [&](c_file_unit*& unit) {
     int first = 0;
-    std::string prompt = prompt_arg(a, a.key(1), first);
+    std::string prompt = prompt_arg(a, k_prompt, first);
     if (a.count - first < 2) throw c_error(err_too_few_args);
     unit = unit_arg(a, first);
     unit->transfer_count = 0;
     unit->prompt = prompt;
     c_read_targets targets(a, first + 1);
-    read_values(unit, targets, a.key(0));
+    read_values(a, unit, targets, k_format);
   });
 }
 

@@ -17,7 +17,7 @@ void sp_reads(const s_arg& a) {
   c_file_unit unit;
   unit.open(&text, c_file_unit::string_read);
   c_read_targets targets(a, 1);
-  read_values(&unit, targets, a.key(0));
+  read_values(a, &unit, targets, k_format);
 }
 
 }  // namespace tq

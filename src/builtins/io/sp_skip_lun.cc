@@ -5,6 +5,10 @@
 
 namespace tq {
 
+TQ_KEYWORDS(sp_skip_lun, eof, lines, transfer_count);
+TQ_KEYWORDS(sp_copy_lun, eof, lines, transfer_count);
+namespace key = sp_skip_lun_key;  // for both
+
 namespace {
 
 // How much to move, from the count argument and the keywords, which both routines share.
@@ -12,7 +16,7 @@ struct s_amount {
   int64_t n = 0;
   bool to_end, by_lines;
 
-  s_amount(const s_arg& a, int i) : to_end(a.key_set(0)), by_lines(a.key_set(1)) {
+  s_amount(const s_arg& a, int i) : to_end(a.key_set(key::k_eof)), by_lines(a.key_set(key::k_lines)) {
     if (i < a.count) n = std::max<int64_t>(long64_arg(a, i), 0);
     if (to_end) n = INT64_MAX;
   }
@@ -45,11 +49,8 @@ void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
 
 }  // namespace
 
-TQ_KEYWORDS(sp_skip_lun, eof, lines, transfer_count);
-TQ_KEYWORDS(sp_copy_lun, eof, lines, transfer_count);
-
 void sp_skip_lun(const s_arg& a) {
-  count_transfer(a.key(2), [&](c_file_unit*& unit) {
+  count_transfer(a.key(key::k_transfer_count), [&](c_file_unit*& unit) {
     unit = unit_arg(a, 0);
     unit->transfer_count = 0;
     move(*unit, nullptr, s_amount(a, 1));
@@ -57,7 +58,7 @@ void sp_skip_lun(const s_arg& a) {
 }
 
 void sp_copy_lun(const s_arg& a) {
-  count_transfer(a.key(2), [&](c_file_unit*& unit) {
+  count_transfer(a.key(key::k_transfer_count), [&](c_file_unit*& unit) {
     c_file_unit* from = unit_arg(a, 0);
     c_file_unit* to = unit_arg(a, 1);
     unit = from;

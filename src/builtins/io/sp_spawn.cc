@@ -7,6 +7,8 @@
 #include <optional>
 #include "core/tq_clock.h"
 #include "builtins/io/tq_files.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

@@ -1,5 +1,7 @@
 // TRUNCATE_LUN, units: cuts their files at the current position.
 #include "builtins/tq_args.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -8,9 +10,7 @@ void sp_truncate_lun(const s_arg& a) {
     const c_data* v = a.args[i];
     v->check_def(s_arg::pos(i));
     v->check_num(s_arg::pos(i));
-    std::vector<int32_t> units(v->nelem());
-    c_data::cvt(v->nelem(), v->type, 0, v->data(), c_data::LONG, 0, units.data());
-    for (int unit : units) a.session->get_file_unit(unit)->truncate_file();
+    for (int unit : numbers_of<int32_t>(v)) a.session->get_file_unit(unit)->truncate_file();
   }
 }
 

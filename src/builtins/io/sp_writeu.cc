@@ -6,7 +6,7 @@ namespace tq {
 TQ_KEYWORDS(sp_writeu, transfer_count);
 
 void sp_writeu(const s_arg& a) {
-  count_transfer(a.key(0), [&](c_file_unit*& unit) {
+  count_transfer(a.key(k_transfer_count), [&](c_file_unit*& unit) {
     for (int i = 1; i < a.count; ++i) a.args[i]->check_def(s_arg::pos(i));
     unit = unit_arg(a, 0);
     unit->transfer_count = 0;

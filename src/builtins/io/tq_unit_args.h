@@ -10,14 +10,14 @@
 namespace tq {
 
 c_file_unit* unit_arg(const s_arg& a, int i);
-// The compiled FORMAT. When there are values to transfer it must have items for them.
-c_format format_arg(const c_data* v, bool has_values);
+// The format in a keyword, compiled. When there are values to transfer it must have items for them.
+c_format format_key(const s_arg& a, int key, bool has_values);
 
 // Closes files, compressed files and texts; other units are passed over.
 void close_unit(c_file_unit* unit);
 
-// PRINT and PRINTF, whose keywords are FORMAT and TRANSFER_COUNT: the arguments from `first` on.
-void print_values(const s_arg& a, c_file_unit* unit, int first);
+// PRINT and PRINTF: the arguments from `first` on.
+void print_values(const s_arg& a, c_file_unit* unit, int first, int format);
 
 // The arguments from `first` on as variables to read into. Undefined ones become FLOAT. What is no variable is read all
 // the same, but into a copy.
@@ -33,8 +33,8 @@ private:
 };
 
 // The prompt of READ and READF: a leading text that is no variable, or the keyword. Moves `first` behind the former.
-std::string prompt_arg(const s_arg& a, const c_data* keyword, int& first);
-void read_values(c_file_unit* unit, c_read_targets& targets, const c_data* format);
+std::string prompt_arg(const s_arg& a, int key, int& first);
+void read_values(const s_arg& a, c_file_unit* unit, c_read_targets& targets, int format);
 
 // Runs a transfer, which stores its unit as soon as it knows it, and puts the count into the variable of
 // TRANSFER_COUNT, also when the transfer fails.

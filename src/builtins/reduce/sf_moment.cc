@@ -1,6 +1,7 @@
 // MOMENT: mean, variance, skewness and kurtosis of an array; MEAN, STDDEV, SKEWNESS and KURTOSIS return one of them.
 // Composed of whole-array steps, so types and rounding are those of the operators.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -104,25 +105,21 @@ void set_nan(const s_arg& a, c_data::e_type t, c_data* v) {
   }
 }
 
-// A forwarder: computes the first n moments and returns one value.
+// MEAN and its kin, whose keywords are the same: computes the first n moments and returns one value.
 void one_moment(const s_arg& a, int n, c_data s_moments::*which) {
   s_moments m;
-  c_moments(a, a.key(0), a.key(1)).compute(n, false, m);
+  c_moments(a, a.key(sf_mean_key::k_double), a.key(sf_mean_key::k_nan)).compute(n, false, m);
   a.result->assign(&(m.*which));
 }
 
 }  // namespace
 
 void sf_moment(const s_arg& a) {
-  c_moments calculator(a, a.key(0), a.key(3));
-  int n = 4;
-  if (const c_data* max = a.key(1)) {
-    max->check_scalar(s_arg::key_pos(1));
-    n = max->cvt_im();
-    if (n < 1 || n > 4) throw c_error(err_range, s_arg::key_pos(1));
-  }
+  c_moments calculator(a, a.key(sf_moment_key::k_double), a.key(sf_moment_key::k_nan));
+  const int n = int_key(a, k_maxmoment, 4);
+  if (n < 1 || n > 4) throw c_error(err_range, s_arg::key_pos(k_maxmoment));
   s_moments m;
-  calculator.compute(n, a.key(2) || a.key(4), m);
+  calculator.compute(n, a.key(k_mdev) || a.key(k_sdev), m);
 
   const c_data::e_type t = m.mean.type;
   const int size = c_data::ms_types[t].size;
@@ -132,7 +129,7 @@ void sf_moment(const s_arg& a) {
     if (i >= n) set_nan(a, t, moments[i]);
     std::memcpy(a.result->elems<char>() + i * size, moments[i]->data(), size);
   }
-  a.put({{a.key(2), &m.mdev}, {a.key(4), &m.sdev}});
+  a.put({{a.key(k_mdev), &m.mdev}, {a.key(k_sdev), &m.sdev}});
 }
 
 void sf_mean(const s_arg& a) { one_moment(a, 1, &s_moments::mean); }

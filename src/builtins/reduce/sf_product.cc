@@ -15,12 +15,12 @@ struct s_product {
 }  // namespace
 
 void sf_product(const s_arg& a) {
-  const s_fold_args f(a, a.key_set(1), a.key_set(2));
+  const s_fold_args f(a, a.key_set(k_cumulative), a.key_set(k_nan));
   fold<s_product>(f, false, a.result);
-  if (!a.key(0)) return;
+  if (!a.key(k_count)) return;
   c_data count;
   count.set_i4(count_used(f));
-  a.put(a.key(0), std::move(count));
+  a.put(a.key(k_count), std::move(count));
 }
 
 }  // namespace tq

@@ -15,13 +15,13 @@ struct s_sum {
 }  // namespace
 
 void sf_total(const s_arg& a) {
-  const s_fold_args f(a, a.key_set(1), a.key_set(3));
+  const s_fold_args f(a, a.key_set(k_cumulative), a.key_set(k_nan));
   const bool is_double = f.source->type == c_data::DOUBLE || f.source->type == c_data::DCOMPLEX;
-  fold<s_sum>(f, a.key(2) ? !a.key_set(2) : !is_double, a.result);
-  if (!a.key(0)) return;
+  fold<s_sum>(f, a.key(k_double) ? !a.key_set(k_double) : !is_double, a.result);
+  if (!a.key(k_count)) return;
   c_data count;
   count.set_i4(count_used(f));
-  a.put(a.key(0), std::move(count));
+  a.put(a.key(k_count), std::move(count));
 }
 
 }  // namespace tq

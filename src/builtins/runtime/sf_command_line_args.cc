@@ -1,5 +1,6 @@
 // COMMAND_LINE_ARGS(): the words of the command line that are meant for the program.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -9,7 +10,7 @@ void sf_command_line_args(const s_arg& a) {
   const std::vector<std::string>& words = a.session->get_args();
   if (words.empty()) a.result->set_sg("");
   else set_texts(a.result, words);
-  if (a.key(0)) a.key(0)->set_i4(int32_t(words.size()));
+  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(words.size()));
 }
 
 }  // namespace tq

@@ -1,6 +1,7 @@
 // CREATE_STRUCT(tag, value, ..., structure, ...): a structure put together from tags with values and from others.
 #include <cctype>
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -67,7 +68,7 @@ unsigned find_or_define(c_session* session, const std::string& name, const std::
 }  // namespace
 
 void sf_create_struct(const s_arg& a) {
-  const std::string name = a.has_key(0) ? upper(text_arg(a.key(0), s_arg::key_pos(0))) : std::string();
+  const std::string name = a.has_key(k_name) ? upper(text_key(a, k_name)) : "";
   if (!a.count) {
     if (name.empty()) throw c_error(err_empty_string);
     return a.result->create_struct(a.session->get_struct(name));

@@ -2,6 +2,7 @@
 #include <limits>
 #include "session/tq_fields.h"
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -22,7 +23,7 @@ static c_fields parameters(int exponent_bits) {
 
 // A structure of that name that the program has defined before is filled field by field.
 void sf_machar(const s_arg& a) {
-  const bool is_double = a.key_set(0);
+  const bool is_double = a.key_set(k_double);
   const c_fields f = is_double ? parameters<double>(11) : parameters<float>(8);
   a.result->create_struct(a.session->define_struct(is_double ? "DMACHAR" : "MACHAR", f.names, f.protos()));
   for (unsigned i = 0; i < f.values.size(); ++i) a.result->set_field(i, &f.values[i]);

@@ -1,5 +1,6 @@
 // N_TAGS(structure): the number of its fields, or its size in bytes.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -9,7 +10,7 @@ void sf_n_tags(const s_arg& a) {
   const c_data* v = a.args[0];
   if (v->type != c_data::STRUCT) return a.result->set_i4(0);
   const c_struct_desc* d = a.session->structures.values[v->kind];
-  a.result->set_i4(key_set_exclusive(a.key(0), a.key(1)) ? d->size : int32_t(d->fields.size()));
+  a.result->set_i4(key_set_exclusive(a.key(k_data_length), a.key(k_length)) ? d->size : int32_t(d->fields.size()));
 }
 
 }  // namespace tq

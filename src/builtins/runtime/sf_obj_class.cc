@@ -1,5 +1,6 @@
 // OBJ_CLASS([object or name]): the class of an object, the direct ancestors of a class, or all classes with ancestors.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -27,13 +28,13 @@ void sf_obj_class(const s_arg& a) {
   if (!a.count) {
     for (size_t i = 1; i < structures.size(); ++i)
       if (structures[i]->has_super) names.push_back(structures[i]->name);
-  } else if (const unsigned id = class_of(a); a.key_set(1)) {
+  } else if (const unsigned id = class_of(a); a.key_set(k_superclass)) {
     for (const auto& super : structures[id]->supers) names.push_back(structures[super.id]->name);
   } else {
     names.push_back(id ? structures[id]->name : "");
     is_list = false;
   }
-  if (a.key(0)) a.key(0)->set_i4(int32_t(names.size()));
+  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(names.size()));
   if (names.empty()) a.result->set_sg("");
   else if (is_list) set_texts(a.result, names);
   else a.result->set_sg(names[0]);

@@ -5,6 +5,8 @@ namespace tq {
 
 TQ_KEYWORDS(sf_obj_valid, cast, count);
 
-void sf_obj_valid(const s_arg& a) { test_heap_ids(a, c_data::OBJREF, c_data::seg_obj); }
+void sf_obj_valid(const s_arg& a) {
+  test_heap_ids(a, c_data::OBJREF, c_data::seg_obj, a.key_set(k_cast), a.key(k_count));
+}
 
 }  // namespace tq

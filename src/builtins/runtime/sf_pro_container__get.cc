@@ -26,18 +26,18 @@ void set_objects(c_data* result, const t_objects& objects) {
 
 void sf_pro_container__get(const s_arg& a) {
   const t_objects& list = contents(a);
-  const c_data *classes = a.key(2), *position = a.key(3);
-  const bool all = a.key_set(0);
+  const c_data *classes = a.key(k_isa), *position = a.key(k_position);
+  const bool all = a.key_set(k_all);
   size_t count = list.size();
   if (classes) {
-    classes->check_def(s_arg::key_pos(2));
-    classes->check_sg(s_arg::key_pos(2));
+    classes->check_def(s_arg::key_pos(k_isa));
+    classes->check_sg(s_arg::key_pos(k_isa));
   }
   if (position) {
     if (all) throw c_error(err_keyword_combination, "");
-    t_objects found = places(position, s_arg::key_pos(3));
+    t_objects found = places(position, s_arg::key_pos(k_position));
     for (uint32_t& place : found) {
-      if (place >= list.size()) throw c_error(err_range, s_arg::key_pos(3));
+      if (place >= list.size()) throw c_error(err_range, s_arg::key_pos(k_position));
       place = list[place];
     }
     count = found.size();
@@ -52,7 +52,7 @@ void sf_pro_container__get(const s_arg& a) {
   } else {
     a.result->set_ob(list[0]);
   }
-  if (a.key(1)) a.key(1)->set_i4(int32_t(count));
+  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(count));
 }
 
 }  // namespace tq

@@ -1,5 +1,6 @@
 // PRO_CONTAINER::ISCONTAINED(objects): whether the container holds them, and where first.
 #include "builtins/runtime/tq_container.h"
+#include "builtins/runtime/tq_runtime.h"
 
 namespace tq {
 
@@ -19,7 +20,7 @@ void sf_pro_container__iscontained(const s_arg& a) {
     if (numbers.size() == 1) set_integer(v, numbers[0], false);
     else set_integers(v, numbers, false);
   };
-  if (a.key(0)) set(a.key(0), where);
+  if (a.key(k_position)) set(a.key(k_position), where);
   set(a.result, is_contained);
 }
 

@@ -25,11 +25,12 @@ void sf_pro_validname(const s_arg& a) {
   a.result->clone(a.args[0]);
   std::string* names = a.result->is_array() ? a.result->elems<std::string>() : a.result->value.sg;
   for (std::string* name = names; name != names + a.result->nelem(); ++name) {
-    if (a.key_set(0)) {
+    if (a.key_set(k_convert_all)) {
       repair(*name);
       continue;
     }
-    if (a.key_set(1)) std::replace_if(name->begin(), name->end(), [](unsigned char c) { return std::isspace(c); }, '_');
+    if (a.key_set(k_convert_spaces))
+      std::replace_if(name->begin(), name->end(), [](unsigned char c) { return std::isspace(c); }, '_');
     if (!c_util::is_validname(*name, nullptr)) name->clear();
   }
 }

@@ -32,9 +32,9 @@ void take_value(c_data& value, c_data* from, bool no_copy) {
 }  // namespace
 
 void sf_ptr_new(const s_arg& a) {
-  if (a.key(0) ? !a.key_set(0) : !a.count) return a.result->set_pt(0);
+  if (a.key(k_allocate_heap) ? !a.key_set(k_allocate_heap) : !a.count) return a.result->set_pt(0);
   c_data value;
-  if (a.count) take_value(value, a.args[0], a.key_set(1));
+  if (a.count) take_value(value, a.args[0], a.key_set(k_no_copy));
   const unsigned id = a.machine->heap_new(c_data::seg_ptr);
   a.machine->ptr_addr(id, 0)->move(&value);
   a.result->set_pt(int32_t(id));

@@ -5,6 +5,8 @@ namespace tq {
 
 TQ_KEYWORDS(sf_ptr_valid, cast, count);
 
-void sf_ptr_valid(const s_arg& a) { test_heap_ids(a, c_data::POINTER, c_data::seg_ptr); }
+void sf_ptr_valid(const s_arg& a) {
+  test_heap_ids(a, c_data::POINTER, c_data::seg_ptr, a.key_set(k_cast), a.key(k_count));
+}
 
 }  // namespace tq

@@ -3,6 +3,7 @@
 #include "builtins/tq_args.h"
 #include "core/tq_util.h"
 #include "session/tq_fields.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

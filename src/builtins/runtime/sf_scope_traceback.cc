@@ -1,6 +1,7 @@
 // SCOPE_TRACEBACK(): the levels of the running code, outermost first, as text or as structures.
 #include "builtins/runtime/tq_scope.h"
 #include "session/tq_fields.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -44,7 +45,7 @@ c_fields fields(const s_arg& a, const s_entry& entry, int level) {
 
 void sf_scope_traceback(const s_arg& a) {
   const std::vector<s_entry> all = levels(a.machine);
-  if (!a.key_set(0)) {
+  if (!a.key_set(k_structure)) {
     std::vector<std::string> lines;
     for (const s_entry& entry : all) lines.push_back(entry.text());
     return set_texts(a.result, lines);

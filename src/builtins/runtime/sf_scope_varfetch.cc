@@ -1,5 +1,6 @@
 // SCOPE_VARFETCH(name): a reference to a variable of another level or of a common block.
 #include "builtins/runtime/tq_scope.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -43,13 +44,13 @@ c_data* level_variable(c_machine* machine, const std::string& name, int level, b
 void sf_scope_varfetch(const s_arg& a) {
   const c_data* x = a.args[0];
   x->check_scalar(s_arg::pos(0));
-  const bool enter = a.key_set(1);
-  const std::string block = common_key(a, 0);
+  const bool enter = a.key_set(k_enter);
+  const std::string block = common_key(a, k_common);
   if (!block.empty()) {
-    if (enter || a.key(2)) throw c_error(err_keyword_combination, "");
+    if (enter || a.key(k_level)) throw c_error(err_keyword_combination, "");
     return a.machine->make_ref(a.result, common_variable(a, block));
   }
-  const int level = level_key(a, 2, 0);
+  const int level = level_key(a, k_level, 0);
   x->check_sg(s_arg::pos(0));
   const std::string name = upper(*x->value.sg);
   if (!c_util::is_validname(name, nullptr)) throw c_error(err_invalid_name, s_arg::pos(0));

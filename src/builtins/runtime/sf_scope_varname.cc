@@ -1,5 +1,6 @@
 // SCOPE_VARNAME([values...]): the names of a level's or a common block's variables, or those that values have there.
 #include "builtins/runtime/tq_scope.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -24,8 +25,7 @@ std::vector<std::string> names_in_common(const s_arg& a, const c_common* block) 
   if (!a.count) return block->names;
   std::vector<std::string> names;
   for (int i = 0; i < a.count; ++i) {
-    a.args[i]->check_scalar(s_arg::pos(i));
-    const int32_t index = a.args[i]->cvt_i4();
+    const int32_t index = int_arg(a, i);
     if (index < 0 || size_t(index) >= block->names.size()) throw c_error(err_range, s_arg::pos(i));
     names.push_back(block->names[index]);
   }
@@ -35,8 +35,8 @@ std::vector<std::string> names_in_common(const s_arg& a, const c_common* block) 
 }  // namespace
 
 void sf_scope_varname(const s_arg& a) {
-  const std::string block = common_key(a, 0);
-  const int level = level_key(a, 2, -1);
+  const std::string block = common_key(a, k_common);
+  const int level = level_key(a, k_level, -1);
   std::vector<std::string> names;
   if (!block.empty()) {
     names = names_in_common(a, a.session->get_common(block));
@@ -45,7 +45,7 @@ void sf_scope_varname(const s_arg& a) {
     if (!a.count) names = variables_of(a, scope);
     for (int i = 0; i < a.count; ++i) names.push_back(a.machine->get_data_name(a.args[i], 0, scope));
   }
-  if (a.key(1)) a.key(1)->set_i4(int32_t(names.size()));
+  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(names.size()));
   if (names.empty() && !block.empty()) throw c_error(err_array_size, 0, 0);
   set_texts(a.result, names);
 }

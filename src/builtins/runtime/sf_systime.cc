@@ -9,8 +9,9 @@ TQ_KEYWORDS(sf_systime, julian, seconds, utc);
 
 void sf_systime(const s_arg& a) {
   constexpr double seconds_per_day = 86400, julian_1970 = 2440587.5;
-  if (a.key_set(0)) return a.result->set_f8(c_clock::wall() / seconds_per_day + julian_1970);
-  if (a.key(1) ? a.key_set(1) : a.count && a.args[0]->key_set()) return a.result->set_f8(c_clock::wall());
+  if (a.key_set(k_julian)) return a.result->set_f8(c_clock::wall() / seconds_per_day + julian_1970);
+  if (a.key(k_seconds) ? a.key_set(k_seconds) : a.count && a.args[0]->key_set())
+    return a.result->set_f8(c_clock::wall());
 
   time_t time = std::time(nullptr);
   if (a.count > 1) {
@@ -19,7 +20,7 @@ void sf_systime(const s_arg& a) {
   }
   std::tm parts;
   char text[64];
-  (a.key_set(2) ? gmtime_r : localtime_r)(&time, &parts);
+  (a.key_set(k_utc) ? gmtime_r : localtime_r)(&time, &parts);
   std::string date = asctime_r(&parts, text);
   date.pop_back();  // the line end
   a.result->set_sg(date);

@@ -8,15 +8,12 @@ TQ_KEYWORDS(sp_byteorder, dtoxdr, ftoxdr, htonl, htons, l64swap, lswap, ntohl, n
 
 namespace {
 
-enum e_key { key_dtoxdr, key_ftoxdr, key_htonl, key_htons, key_l64swap, key_lswap, key_ntohl, key_ntohs, key_sswap,
-             key_if_big, key_if_little, key_xdrtod, key_xdrtof };
-
 // Floating point numbers keep the host's form under the names of XDR: files of programs rely on it.
 int group_size(int key) {
   switch (key) {
-    case key_htonl: case key_lswap: case key_ntohl: return 4;
-    case key_l64swap: return 8;
-    case key_dtoxdr: case key_ftoxdr: case key_xdrtod: case key_xdrtof: return 1;
+    case k_htonl: case k_lswap: case k_ntohl: return 4;
+    case k_l64swap: return 8;
+    case k_dtoxdr: case k_ftoxdr: case k_xdrtod: case k_xdrtof: return 1;
     default: return 2;
   }
 }
@@ -24,9 +21,9 @@ int group_size(int key) {
 }  // namespace
 
 void sp_byteorder(const s_arg& a) {
-  const int group = group_size(chosen_key(a, {key_dtoxdr, key_ftoxdr, key_htonl, key_htons, key_l64swap, key_lswap,
-                                              key_ntohl, key_ntohs, key_sswap, key_xdrtod, key_xdrtof}));
-  if (a.key_set(key_if_big) && !a.key_set(key_if_little)) return;
+  const int group = group_size(chosen_key(a, {k_dtoxdr, k_ftoxdr, k_htonl, k_htons, k_l64swap, k_lswap,
+                                              k_ntohl, k_ntohs, k_sswap, k_xdrtod, k_xdrtof}));
+  if (a.key_set(k_swap_if_big_endian) && !a.key_set(k_swap_if_little_endian)) return;
   for (int i = 0; i < a.count; ++i) {
     c_data* v = a.args[i];
     v->check_def(s_arg::pos(i));

@@ -6,9 +6,9 @@ namespace tq {
 TQ_KEYWORDS(sp_catch, cancel);
 
 void sp_catch(const s_arg& a) {
-  if (a.key(0)) {
+  if (a.key(k_cancel)) {
     if (a.count) throw c_error(err_too_many_args);
-    if (a.key_set(0)) a.machine->cancel_catch();
+    if (a.key_set(k_cancel)) a.machine->cancel_catch();
     return;
   }
   if (!a.count) throw c_error(err_too_few_args);

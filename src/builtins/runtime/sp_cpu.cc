@@ -1,5 +1,6 @@
 // CPU: threads, cache and vector units for work on arrays, as !CPU tells.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -17,10 +18,8 @@ static void change(const s_arg& a) {
       {k_tpool_max_elts, "TPOOL_MAX_ELTS", 0, INT32_MAX},
       {k_tpool_min_elts, "TPOOL_MIN_ELTS", 0, INT32_MAX}};
   for (const auto& [key, field, least, most] : numbers) {
-    const c_data* v = a.key(key);
-    if (!v) continue;
-    v->check_scalar(s_arg::key_pos(key));
-    const int n = v->cvt_im();
+    if (!a.key(key)) continue;
+    const int n = int_key(a, key, 0);
     if (n < least || n > most) throw c_error(err_size_mismatch, s_arg::key_pos(key));
     set_field(a, field, n);
   }

@@ -1,5 +1,6 @@
 // DEFSYSV, name [, value [, read_only]]: defines a system variable, or gives it a new value whatever protects it.
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -14,7 +15,7 @@ void sp_defsysv(const s_arg& a) {
   const bool exists = a.session->sysvar_names.has(name);
   c_data& variable = a.session->sysvars[a.session->add_sysvar(name)];
   if (!exists) variable.access = 0;
-  if (a.key(0)) a.key(0)->set_u1(exists);
+  if (a.key(k_exists)) a.key(k_exists)->set_u1(exists);
 
   if (a.count > 1) {
     c_data* value = a.args[1];

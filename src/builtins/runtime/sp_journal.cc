@@ -3,6 +3,7 @@
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

@@ -8,6 +8,7 @@
 #include "builtins/tq_args.h"
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -55,14 +56,6 @@ std::string filled(const std::string& text, std::initializer_list<std::pair<std:
   return out;
 }
 
-std::string setting(const s_arg& a, int key, const std::string& otherwise) {
-  const c_data* v = a.key(key);
-  if (!v) return otherwise;
-  v->check_scalar(s_arg::key_pos(key));
-  v->check_sg(s_arg::key_pos(key));
-  return *v->value.sg;
-}
-
 std::string default_setting(const s_arg& a, const char* field) {
   return *static_cast<std::string*>(a.session->get_sysvar_field("MAKE_DLL", field));
 }
@@ -81,17 +74,16 @@ struct s_build {
 };
 
 void read_settings(const s_arg& a, s_build& b) {
-  b.compiler = setting(a, k_compiler_name, default_setting(a, "COMPILER_NAME"));
-  b.compile_dir = setting(a, k_compile_directory, default_setting(a, "COMPILE_DIRECTORY"));
-  b.input_dir = c_osdep::get_abs_dir(setting(a, k_input_directory, ""));
-  b.output_dir = c_osdep::get_abs_dir(setting(a, k_output_directory, b.compile_dir));
+  b.compiler = text_key(a, k_compiler_name, default_setting(a, "COMPILER_NAME"));
+  b.compile_dir = text_key(a, k_compile_directory, default_setting(a, "COMPILE_DIRECTORY"));
+  b.input_dir = c_osdep::get_abs_dir(text_key(a, k_input_directory));
+  b.output_dir = c_osdep::get_abs_dir(text_key(a, k_output_directory, b.compile_dir));
   b.compile_dir = c_osdep::get_abs_dir(b.compile_dir);
-  b.cc = setting(a, k_cc, default_setting(a, "CC"));
-  b.ld = setting(a, k_ld, default_setting(a, "LD"));
-  b.cflags = setting(a, k_extra_cflags, "");
-  b.ldflags = setting(a, k_extra_lflags, "");
-  if (a.key(k_nocleanup)) a.key(k_nocleanup)->check_scalar(s_arg::key_pos(k_nocleanup));
-  b.keeps_files = a.key(k_nocleanup) && a.key(k_nocleanup)->cvt_im();
+  b.cc = text_key(a, k_cc, default_setting(a, "CC"));
+  b.ld = text_key(a, k_ld, default_setting(a, "LD"));
+  b.cflags = text_key(a, k_extra_cflags);
+  b.ldflags = text_key(a, k_extra_lflags);
+  b.keeps_files = int_key(a, k_nocleanup, 0);
 }
 
 // Of several arguments the last one is the library's name, which else comes from the first source.
@@ -107,11 +99,7 @@ void read_names(const s_arg& a, s_build& b) {
       b.sources.push_back(extension.empty() ? name + ".cc" : name);
     }
   }
-  if (a.count > 1) {
-    a.args[n]->check_scalar(s_arg::pos(n));
-    a.args[n]->check_sg(s_arg::pos(n));
-    b.library = *a.args[n]->value.sg;
-  }
+  if (a.count > 1) b.library = text_arg(a, n);
   check_file_name(b.library);
   if (b.cc.empty() || b.ld.empty()) throw c_error(err_empty_string);
 }

@@ -3,9 +3,6 @@
 
 namespace tq {
 
-void sp_on_error(const s_arg& a) {
-  a.args[0]->check_scalar(s_arg::pos(0));
-  a.machine->set_on_error(a.args[0]->cvt_i4());
-}
+void sp_on_error(const s_arg& a) { a.machine->set_on_error(int_arg(a, 0)); }
 
 }  // namespace tq

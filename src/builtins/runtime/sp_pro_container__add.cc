@@ -8,12 +8,12 @@ TQ_KEYWORDS(sp_pro_container__add, position);
 void sp_pro_container__add(const s_arg& a) {
   t_objects& list = contents(a);
   const t_objects objects = objects_arg(a, 1);
-  const c_data* position = a.key(0);
+  const c_data* position = a.key(k_position);
   if (!position) {
     list.insert(list.end(), objects.begin(), objects.end());
     return;
   }
-  const int key = s_arg::key_pos(0);
+  const int key = s_arg::key_pos(k_position);
   const std::vector<uint32_t> at = places(position, key);
   position->check_array(key);
   if (at.size() != objects.size()) throw c_error(err_size_mismatch, key);

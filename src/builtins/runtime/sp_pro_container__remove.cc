@@ -8,9 +8,9 @@ TQ_KEYWORDS(sp_pro_container__remove, all, position);
 void sp_pro_container__remove(const s_arg& a) {
   t_objects& list = contents(a);
   t_objects objects = a.count > 1 ? objects_arg(a, 1) : t_objects();
-  const c_data* position = a.key(1);
-  const int key = s_arg::key_pos(1);
-  if (a.key_set(0)) {
+  const c_data* position = a.key(k_position);
+  const int key = s_arg::key_pos(k_position);
+  if (a.key_set(k_all)) {
     if (position) throw c_error(err_keyword_combination, "");
     list.clear();
     return;

@@ -8,20 +8,13 @@ TQ_KEYWORDS(sp_profiler, annotate, clear, data, line, name, output, pathname, re
             time, top);
 
 static int row_limit(const s_arg& a) {
-  const c_data* top = a.key(k_top);
-  if (!top) return 100;
-  top->check_scalar(s_arg::key_pos(k_top));
-  const int n = top->cvt_im();
+  const int n = int_key(a, k_top, 100);
   if (n < 0) throw c_error(err_range, s_arg::key_pos(k_top));
   return n;
 }
 
 void sp_profiler(const s_arg& a) {
-  const c_data* listing = a.key(k_annotate);
-  if (listing) {
-    listing->check_scalar(s_arg::key_pos(k_annotate));
-    listing->check_sg(s_arg::key_pos(k_annotate));
-  }
+  const std::string listing = text_key(a, k_annotate);
   const int max_rows = row_limit(a);
   if (a.key_set(k_report) + a.key_set(k_clear) + a.key_set(k_reset) > 1) throw c_error(err_keyword_combination, "");
   const int kind = a.key_set(k_system) ? 's' : a.key_set(k_line) ? 'l' : 'm';
@@ -31,9 +24,9 @@ void sp_profiler(const s_arg& a) {
   if (a.key_set(k_clear)) return a.machine->set_debug(kind, 0);
   if (a.key_set(k_reset)) return a.machine->reset_prof(kind);
   if (!a.key_set(k_report)) return a.machine->set_debug(kind, 1);
-  if (!listing) return a.machine->print_prof(kind, sort, unsigned(max_rows), a.key_set(k_pathname));
+  if (!a.key(k_annotate)) return a.machine->print_prof(kind, sort, unsigned(max_rows), a.key_set(k_pathname));
   if (kind != 'l') throw c_error(err_keyword_combination, "");
-  a.machine->ann_prof(*listing->value.sg);
+  a.machine->ann_prof(listing);
 }
 
 }  // namespace tq

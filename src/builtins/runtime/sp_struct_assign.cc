@@ -23,7 +23,7 @@ void sp_struct_assign(const s_arg& a) {
   c_data* destination = structure_arg(a, 1);
   if (source == destination) return;
   destination->check_misc(c_data::STRUCT, destination->shape());
-  c_data::struct_assign(source, destination, a.key_set(0), a.key_set(1));
+  c_data::struct_assign(source, destination, a.key_set(k_nozero), a.key_set(k_verbose));
 }
 
 }  // namespace tq

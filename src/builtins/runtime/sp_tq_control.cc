@@ -6,9 +6,7 @@ namespace tq {
 void sp_tq_control(const s_arg& a) {
   const std::string option = upper(text_arg(a, 0));
   if (option == "GUI_FONT") text_arg(a, 1);
-  if (option != "GUI_FONT_SIZE") return;
-  a.args[1]->check_scalar(s_arg::pos(1));
-  a.args[1]->cvt_i4();
+  if (option == "GUI_FONT_SIZE") int_arg(a, 1);
 }
 
 }  // namespace tq

@@ -2,6 +2,7 @@
 // by the container's id: no program can forge or copy one, and objects of classes that inherit the container have theirs.
 #pragma once
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -44,15 +45,12 @@ inline t_objects objects_arg(const s_arg& a, int i) {
 inline std::vector<uint32_t> places(const c_data* v, int position) {
   v->check_def(position);
   v->check_num(position);
-  std::vector<uint32_t> all(v->nelem());
-  c_data::cvt(int(all.size()), v->type, 0, v->data(), c_data::ULONG, 0, all.data());
-  return all;
+  return numbers_of<uint32_t>(v);
 }
 
 inline uint32_t place_below(const c_data* v, int position, size_t size) {
   v->check_size_one(position);
-  uint32_t place;
-  c_data::cvt(v->type, int(v->kind), v->data(), c_data::ULONG, 0, &place);
+  const uint32_t place = numbers_of<uint32_t>(v)[0];
   if (place >= size) throw c_error(err_range, position);
   return place;
 }

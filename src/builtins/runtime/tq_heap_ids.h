@@ -1,35 +1,35 @@
 // What the routines share that test heap variables (PTR_VALID, OBJ_VALID) or release them (HEAP_FREE, HEAP_GC).
 #pragma once
 #include "builtins/tq_args.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
 inline bool is_live(const s_arg& a, uint32_t id) { return id < a.session->heap_ids.size() && a.session->heap_ids[id]; }
 
-// POINTER or OBJREF when only one of the keywords OBJ and PTR, the first two, is set.
-inline int wanted_heap_type(const s_arg& a) {
-  if (a.key_set(0) == a.key_set(1)) return 0;
-  return a.key_set(0) ? c_data::OBJREF : c_data::POINTER;
+// POINTER or OBJREF when only one of the keywords is set.
+inline int wanted_heap_type(const s_arg& a, int obj, int ptr) {
+  if (a.key_set(obj) == a.key_set(ptr)) return 0;
+  return a.key_set(obj) ? c_data::OBJREF : c_data::POINTER;
 }
 
 // The ids in a value: of references those of the type itself, of numbers their values. Anything else holds none, which
 // a null id says.
 inline std::vector<uint32_t> ids_of(const c_data* v, c_data::e_type type, bool cast) {
-  std::vector<uint32_t> ids(v->nelem());
-  if (v->type == type) std::copy_n(v->elems<uint32_t>(), ids.size(), ids.begin());
-  else if (cast && c_data::ms_types[v->type].is_numeric)
-    c_data::cvt(int(ids.size()), v->type, 0, v->data(), c_data::ULONG, 0, ids.data());
-  return ids;
+  const uint32_t* ids = v->elems<uint32_t>();
+  if (v->type == type) return std::vector<uint32_t>(ids, ids + v->nelem());
+  if (cast && c_data::ms_types[v->type].is_numeric) return numbers_of<uint32_t>(v);
+  return std::vector<uint32_t>(v->nelem());
 }
 
-// The keywords are CAST and COUNT.
-inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment segment) {
+inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment segment, bool cast_key,
+                          c_data* count) {
   std::vector<uint32_t> live;
-  if (a.key(1) || !a.count)
+  if (count || !a.count)
     for (uint32_t id = 1; id < a.session->heap_ids.size(); ++id)
       if (a.machine->heap_valid(id, segment)) live.push_back(id);
 
-  const bool cast = a.count && a.args[0]->is_defined() && a.key_set(0), as_ids = cast || !a.count;
+  const bool cast = a.count && a.args[0]->is_defined() && cast_key, as_ids = cast || !a.count;
   const std::vector<uint32_t> ids = a.count ? ids_of(a.args[0], type, cast) : live;
   const c_data::e_type result_type = as_ids ? type : c_data::BYTE;
   c_data result;
@@ -40,7 +40,7 @@ inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment
     if (as_ids) result.elems<uint32_t>()[i] = is_live(a, ids[i]) ? ids[i] : 0;
     else result.elems<uint8_t>()[i] = is_live(a, ids[i]);
   }
-  if (a.key(1)) a.key(1)->set_i4(int32_t(live.size()));
+  if (count) count->set_i4(int32_t(live.size()));
   a.result->move(&result);
 }
 

@@ -5,6 +5,7 @@
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
 #include "session/tq_modules.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

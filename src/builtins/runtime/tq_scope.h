@@ -14,19 +14,17 @@ inline int number_of_levels(c_machine* machine) {
 // greatest number that counts backwards, is 0 or -1.
 inline int level_key(const s_arg& a, int key, int last_back) {
   if (!a.key(key)) return 0;
-  const int position = s_arg::key_pos(key);
-  a.key(key)->check_scalar(position);
-  int64_t level = a.key(key)->cvt_i4();
+  int64_t level = int_key(a, key, 0);
   const int total = number_of_levels(a.machine);
   if (level <= last_back) level += total;
-  if (level < 1 || level > total) throw c_error(err_range, position);
+  if (level < 1 || level > total) throw c_error(err_range, s_arg::key_pos(key));
   return int(level);
 }
 
 // The keyword COMMON: the name of a block, or nothing.
 inline std::string common_key(const s_arg& a, int key) {
   if (!a.key(key)) return "";
-  const std::string name = upper(text_arg(a.key(key), s_arg::key_pos(key)));
+  const std::string name = upper(text_key(a, key));
   if (name.empty()) throw c_error(err_empty_string, s_arg::key_pos(key));
   return name;
 }
