@@ -9,7 +9,7 @@ namespace tq {
 struct c_compiler::s_state {
   c_session* session;
   c_inputs inputs;
-  int main_options = alu;      // those of the main level stay in force
+  int main_options = c_exec::alu;      // those of the main level stay in force
   c_parser* parser = nullptr;  // while something is being compiled
 
   explicit s_state(c_session* session) : session(session), inputs(session->input) {}

@@ -9,14 +9,9 @@ namespace tq {
 
 class c_session;
 
-// Whether the word is one of the language's reserved words, in any case of letters.
-bool is_reserved(const std::string& word);
-
 class c_compiler {
 public:
   enum e_mode { main_level = 1, routine_file = 2 };  // whether a line end ends the unit or a statement
-  // COMPILE_OPT. LOGICAL_PREDICATE also reaches the machine (op_opt).
-  enum e_option { defint32 = 1, hidden = 2, logical_predicate = 4, strictarr = 16, strictarrsubs = 32, alu = 64 };
 
   explicit c_compiler(c_session* session);
   ~c_compiler();

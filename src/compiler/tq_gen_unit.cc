@@ -84,14 +84,14 @@ void c_generator::common(const std::vector<std::string>& names) {
 
 void c_generator::compile_options(const std::vector<std::string>& words) {
   static constexpr struct { const char* word; int set, clear; } known[] = {
-      {"DEFINT32", c_compiler::defint32, 0}, {"HIDDEN", c_compiler::hidden, 0},
-      {"LOGICAL_PREDICATE", c_compiler::logical_predicate, 0}, {"STRICTARR", c_compiler::strictarr, 0},
-      {"STRICTARRSUBS", c_compiler::strictarrsubs, 0}, {"ALU", c_compiler::alu, 0}, {"NOALU", 0, c_compiler::alu}};
+      {"DEFINT32", c_exec::defint32, 0}, {"HIDDEN", c_exec::hidden, 0},
+      {"LOGICAL_PREDICATE", c_exec::logical_predicate, 0}, {"STRICTARR", c_exec::strictarr, 0},
+      {"STRICTARRSUBS", c_exec::strictarrsubs, 0}, {"ALU", c_exec::alu, 0}, {"NOALU", 0, c_exec::alu}};
   for (const std::string& word : words) {
     const auto* option = std::find_if(std::begin(known), std::end(known), [&](auto& k) { return word == k.word; });
     if (option != std::end(known)) options = (options | option->set) & ~option->clear;
     // Any system's usual set: three letters and the language version.
-    else if (word.size() == 4 && word[3] == '2') options |= c_compiler::defint32 | c_compiler::strictarr;
+    else if (word.size() == 4 && word[3] == '2') options |= c_exec::defint32 | c_exec::strictarr;
     else throw c_error(err_invalid_option, word);
     emit(word == "LOGICAL_PREDICATE" ? op_opt : op_copt, {number(options)});
   }
@@ -155,12 +155,12 @@ static unsigned use_registers(t_pcode* code, size_t n) {
 void c_generator::join_operations() {
   std::vector<t_pcode> joined;
   joined.reserve(m_code.size());
-  int in_force = c_compiler::alu;
+  int in_force = c_exec::alu;
   for (size_t at = 0; at < m_code.size();) {
     const unsigned op = m_code[at].word0;
     if (op == op_copt) in_force = int(m_code[at + 2].word0);
     size_t n = 0, end = at;
-    if (in_force & c_compiler::alu)
+    if (in_force & c_exec::alu)
       for (; end < m_code.size() && opcode::ms_ops[m_code[end].word0].alu; end += operation_length) ++n;
     if (n < 2) {
       end = at + length(at);

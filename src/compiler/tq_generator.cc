@@ -2,6 +2,7 @@
 #include "compiler/tq_generator.h"
 #include <algorithm>
 #include <cfenv>
+#include "core/tq_signal.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -80,7 +81,7 @@ s_operand c_generator::constant(const s_token& literal) {
     digits = lower(digits.substr(std::min(digits.find_first_not_of('0'), digits.size() - 1)));
     if (type == c_data::UNDEFINED)
       type = c_data::int_type(digits.c_str(), int(digits.size()), literal.base, !literal.is_unsigned,
-                              options & c_compiler::defint32 ? 1 : 0);
+                              options & c_exec::defint32 ? 1 : 0);
   }
   value.add_const(type, digits.c_str(), int(digits.size()), literal.base);
   return result(add_constant(value));
@@ -283,7 +284,7 @@ void c_generator::jump_on(int opcode, s_operand& o, unsigned label) {
   }
   const t_pcode c = value(o);
   if (const c_data* v = constant_at(c); v && v->is_scalar() && c_data::ms_types[v->type].is_integer) {
-    const bool no = opcode == op_jump_false ? v->is_false(options & c_compiler::logical_predicate) : v->is_zero();
+    const bool no = opcode == op_jump_false ? v->is_false(options & c_exec::logical_predicate) : v->is_zero();
     if (no == (opcode != op_jump_nonzero)) jump(label);
     return;
   }

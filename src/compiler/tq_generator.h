@@ -52,7 +52,7 @@ public:
   c_generator(c_session* session, c_exec* exec, int options) : options(options), m_session(session), m_exec(exec) {}
 
   c_exec* exec() const { return m_exec; }
-  int options;  // c_compiler::e_option
+  int options;  // c_exec::e_option
 
   // ---- operands ----
   s_operand constant(const s_token& literal);

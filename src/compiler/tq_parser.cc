@@ -291,7 +291,7 @@ bool c_parser::is_variable(const std::string& name) {
 // A name with parentheses: a function that has code, a variable that is known, or a function that has been mentioned,
 // comes later in this file or has one of its own. Without arguments or with a keyword it can only be a function.
 bool c_parser::is_function(const std::string& name) {
-  if (m_gen->options & c_compiler::strictarr || m_session->has_fun_code(name)) return true;
+  if (m_gen->options & c_exec::strictarr || m_session->has_fun_code(name)) return true;
   if (is_variable(name)) return false;
   if (m_session->functions.has(name) || comes_later(name)) return true;
   if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;

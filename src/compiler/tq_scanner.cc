@@ -21,17 +21,11 @@ struct s_word {
   const char* text;
   int token;
 };
-// In alphabetical order.
 constexpr s_word reserved_words[] = {
-    {"AND", tok_and}, {"BEGIN", tok_begin}, {"BREAK", tok_break}, {"CASE", tok_case}, {"COMMON", tok_common},
-    {"COMPILE_OPT", tok_compile_opt}, {"CONTINUE", tok_continue}, {"DO", tok_do}, {"ELSE", tok_else}, {"END", tok_end},
-    {"ENDCASE", tok_endcase}, {"ENDELSE", tok_endelse}, {"ENDFOR", tok_endfor}, {"ENDIF", tok_endif},
-    {"ENDREP", tok_endrep}, {"ENDSWITCH", tok_endswitch}, {"ENDWHILE", tok_endwhile}, {"EQ", tok_eq}, {"FOR", tok_for},
-    {"FORWARD_FUNCTION", tok_forward_function}, {"FUNCTION", tok_function}, {"GE", tok_ge}, {"GOTO", tok_goto},
-    {"GT", tok_gt}, {"IF", tok_if}, {"INHERITS", tok_inherits}, {"LE", tok_le}, {"LT", tok_lt}, {"MOD", tok_mod},
-    {"NE", tok_ne}, {"NOT", tok_not}, {"OF", tok_of}, {"ON_IOERROR", tok_on_ioerror}, {"OR", tok_or}, {"PRO", tok_pro},
-    {"REPEAT", tok_repeat}, {"SWITCH", tok_switch}, {"THEN", tok_then}, {"UNTIL", tok_until}, {"WHILE", tok_while},
-    {"XOR", tok_xor}};
+#define TQ_WORD(name, text) {text, tok_##name},
+#include "core/tq_words.def"
+#undef TQ_WORD
+};
 
 // The token of a reserved word in upper case, else tok_name.
 int word_token(const std::string& word) {
@@ -73,8 +67,6 @@ constexpr s_symbol symbols[] = {
     {">=", tok_assign_op, op_max}, {"&&", tok_log_and, 0}, {"&", '\n', 0}, {"||", tok_log_or, 0}};
 
 }  // namespace
-
-bool is_reserved(const std::string& word) { return word_token(upper(word)) != tok_name; }
 
 void c_scanner::start() {
   m_base = m_inputs.depth();

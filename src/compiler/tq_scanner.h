@@ -13,10 +13,9 @@ enum e_token : int {
   tok_unit_end,  // the end of a line of the main level
   tok_name, tok_sysname, tok_number, tok_string, tok_include,
   // reserved words
-  tok_and, tok_begin, tok_break, tok_case, tok_common, tok_compile_opt, tok_continue, tok_do, tok_else, tok_end,
-  tok_endcase, tok_endelse, tok_endfor, tok_endif, tok_endrep, tok_endswitch, tok_endwhile, tok_eq, tok_for,
-  tok_forward_function, tok_function, tok_ge, tok_goto, tok_gt, tok_if, tok_inherits, tok_le, tok_lt, tok_mod, tok_ne,
-  tok_not, tok_of, tok_on_ioerror, tok_or, tok_pro, tok_repeat, tok_switch, tok_then, tok_until, tok_while, tok_xor,
+#define TQ_WORD(name, text) tok_##name,
+#include "core/tq_words.def"
+#undef TQ_WORD
   // operators of several characters
   tok_arrow, tok_inc, tok_dec, tok_log_and, tok_log_or, tok_matmul, tok_matmul2, tok_last_index,
   tok_assign_op  // a compound assignment, which holds the opcode

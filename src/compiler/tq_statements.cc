@@ -50,7 +50,7 @@ bool c_parser::parse_file(int kind, const std::string& name) {
 }
 
 void c_parser::main_program() {
-  start_unit(m_session->main_module, c_compiler::alu);
+  start_unit(m_session->main_module, c_exec::alu);
   while (peek().code != tok_end) {
     statement_or_none();
     expect('\n');
@@ -71,7 +71,7 @@ std::string c_parser::routine(int kind) {
   const std::string name = method_name();
   c_module* target = kind == arch::call_fun ? m_session->get_usr_fun(m_session->add_usr_fun(name))
                                             : m_session->get_usr_pro(m_session->add_usr_pro(name));
-  start_unit(target, c_compiler::alu);
+  start_unit(target, c_exec::alu);
   if (target->is_method) m_gen->add_parameter("SELF", "");
   while (take_if(',')) parameter();
   expect('\n');

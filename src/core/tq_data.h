@@ -17,7 +17,6 @@
 namespace tq {
 
 class c_select_list;
-class c_session;
 class c_struct_desc;
 struct s_data_ref;
 
@@ -322,7 +321,6 @@ public:
   e_errno eval(e_type t, const char* text, int base);  // err_last on success
   std::ostream& print(std::ostream& os) const;
   std::ostream& dump_stat(std::ostream& os) const;
-  int read_textfile(const std::string& name);
 
 private:
   static constexpr uint32_t undef_header = UNDEFINED | UNDEF << 8;
@@ -431,7 +429,7 @@ public:
 class c_struct_desc {
 public:
   struct s_super { unsigned id; int offset; };
-  static c_session* ms_session;
+  static c_symbol_table<unsigned>* ms_layouts;  // by key
 
   unsigned layout_id = 0;  // equal for structures of the same types and shapes
   int plain_copy = 1;      // elements may be copied as bytes
@@ -500,11 +498,6 @@ private:
   std::vector<c_level> levels;
   bool started = false;
 };
-
-// 0 when neither keyword is set, 1 for a, 2 for b, error 77 for both.
-int key_set_exclusive(const c_data* a, const c_data* b);
-void byte_to_string(c_data* src, c_data* dst);
-void string_to_byte(c_data* src, c_data* dst);
 
 // Elements of an argument in the wanted type: for reading, converted into scratch where needed; or as a copy in dst.
 void* arg_same(c_data::e_type have, c_data* arg, c_data::e_type want, int want_size, c_auto_mem_base& scratch);

@@ -1,8 +1,6 @@
-// What operations ask of a cell before they use it: checks of its form and type with their errors, truth, and the
-// integer value of a scalar.
-#include "convert/tq_convert.h"
+// What operations ask of a cell before they use it: checks of its form and type with their errors, and its
+// truth.
 #include "core/tq_data.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
@@ -157,68 +155,6 @@ bool c_data::is_neg() const {
   }
 }
 
-// ---- integers ----
-
-// The limits are those of real numbers that are cut to an integer of type I; NaN passes them.
-template <class I>
-static I from_real(const c_data* cell, double v, double low, double high) {
-  if (v < low || v > high) throw c_error(err_range, cell);
-  return real_to_int<I>(v);
-}
-
-int32_t c_data::cvt_im_conv() const {
-  constexpr double low = -2147483648.0, high = 2147483647.0;
-  switch (type) {
-    case BYTE: return value.u1;
-    case SBYTE: return value.i1;
-    case UINT: return value.u2;
-    case INT: return value.i2;
-    case LONG: return value.i4;
-    case ULONG: if (value.i4 >= 0) return value.i4; break;
-    case ULONG64: if (value.u8 < 0x80000000u) return value.i4; break;
-    case LONG64: if (value.i8 == value.i4) return value.i4; break;
-    case FLOAT: case COMPLEX: return from_real<int32_t>(this, value.f4, low, high);
-    case DOUBLE: case DCOMPLEX: return from_real<int32_t>(this, value.f8, low, high);
-    case STRING: {
-      char* end;
-      return c_cvt_util::read_i4(value.sg->c_str(), &end, 10);
-    }
-    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
-    case UNDEFINED: throw c_error(err_undefined, this);
-  }
-  throw c_error(err_range, this);
-}
-
-uint32_t c_data::cvt_u4_conv() const {
-  constexpr double high = 4294967295.0;
-  switch (type) {
-    case BYTE: return value.u1;
-    case UINT: return value.u2;
-    case ULONG: return value.u4;
-    case SBYTE: if (value.i1 >= 0) return value.i1; break;
-    case INT: if (value.i2 >= 0) return value.i2; break;
-    case LONG: if (value.i4 >= 0) return value.i4; break;
-    case ULONG64: case LONG64: if (value.u8 >> 32 == 0) return value.u4; break;
-    case FLOAT: case COMPLEX: return from_real<uint32_t>(this, value.f4, 0, high);
-    case DOUBLE: case DCOMPLEX: return from_real<uint32_t>(this, value.f8, 0, high);
-    case STRING: {
-      char* end;
-      return c_cvt_util::read_u4(value.sg->c_str(), &end, 10);
-    }
-    case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
-    case UNDEFINED: throw c_error(err_undefined, this);
-  }
-  throw c_error(err_range, this);
-}
-
-int32_t c_data::cvt_im_conv_and_reset_if_tmp() {
-  struct s_release {
-    c_data* v;
-    ~s_release() { v->reset_if_tmp(); }
-  } release{this};
-  return cvt_im_conv();
-}
-
 // ---- the invariants of a cell ----
 
 static int check_form(const c_data* v) {
@@ -265,9 +201,8 @@ void c_data::check() {
   if (segment < 16 && type <= UNDEFINED) code = type == UNDEFINED ? check_form(this) : check_value(this);
   if (code == 0) return;
   char address[32];
-  snprintf(address, sizeof address, "%p ", static_cast<void*>(this));
-  throw c_error(err_internal, std::to_string(code) + ": " + address +
-                                  g_session->machine->get_data_name(this, 1, nullptr));
+  snprintf(address, sizeof address, "%p", static_cast<void*>(this));
+  throw c_error(err_internal, std::to_string(code) + ": " + address);
 }
 
 }  // namespace tq

@@ -1,14 +1,8 @@
-// A value's text for those who debug the interpreter, and small services of built-ins: exclusive keywords, characters
-// as numbers, and the lines of a text file.
+// A value's text for those who debug the interpreter.
 #include <ostream>
 #include "core/tq_data.h"
-#include "io/tq_io.h"
-#include "session/tq_system.h"
 
 namespace tq {
-
-[[gnu::weak]] void sf_string(const s_arg& a);
-[[gnu::weak]] void sf_ubyte(const s_arg& a);
 
 static void print_heap_id(std::ostream& os, const char* what, uint32_t id) {
   if (id) os << what << "HeapVar" << id;
@@ -52,39 +46,6 @@ std::ostream& c_data::dump_stat(std::ostream& os) const {
     if (1 << bit == SEL) os << kind;
   }
   return os << "    segm: " << int(segment) << "    misc: " << int(access) << std::endl;
-}
-
-int key_set_exclusive(const c_data* a, const c_data* b) {
-  const bool first = c_data::key_set(a), second = c_data::key_set(b);
-  if (first && second) throw c_error(err_keyword_combination);
-  return first ? 1 : second ? 2 : 0;
-}
-
-static void convert(void (*function)(const s_arg&), c_data* src, c_data* dst) {
-  s_arg a;
-  a.count = 1;
-  a.args = &src;
-  a.result = dst;
-  function(a);
-}
-void byte_to_string(c_data* src, c_data* dst) { convert(sf_string, src, dst); }
-void string_to_byte(c_data* src, c_data* dst) { convert(sf_ubyte, src, dst); }
-
-int c_data::read_textfile(const std::string& name) {
-  c_file_unit unit;
-  unit.open(name, c_file_unit::file_read);
-  std::vector<std::string> lines;
-  for (std::string line; unit.read_line(line, 0);) lines.push_back(std::move(line));
-  unit.close();
-
-  const int n = lines.size();
-  if (n == 0) {
-    set_sg("");
-    return 0;
-  }
-  create_vector(STRING, n, no_zero);
-  std::move(lines.begin(), lines.end(), elems<std::string>());
-  return n;
 }
 
 }  // namespace tq

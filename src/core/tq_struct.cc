@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <limits>
 #include "core/tq_data.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
-c_session* c_struct_desc::ms_session = nullptr;
+c_symbol_table<unsigned>* c_struct_desc::ms_layouts = nullptr;
 
 // ---- keys ----
 
@@ -54,7 +53,7 @@ void c_struct_desc::def_begin(c_mangle* m, unsigned n) {
   fields.reserve(n);
   m_mangle.init("");
   // The key of an anonymous structure is complete already and stands in its name.
-  if (name[0] == '#') layout_id = ms_session->layouts.id(m->layout);
+  if (name[0] == '#') layout_id = ms_layouts->id(m->layout);
 }
 
 static int round_up(int64_t n, int align) {
@@ -101,7 +100,7 @@ void c_struct_desc::def_end() {
     fields[i].size = end - fields[i].offset;
     end = fields[i].offset;
   }
-  if (name[0] != '#') layout_id = ms_session->layouts.id(m_mangle.layout);
+  if (name[0] != '#') layout_id = ms_layouts->id(m_mangle.layout);
   m_mangle = c_mangle();
   defined = true;
 }

@@ -1,20 +1,22 @@
 // Services for names, lines and paths, and prime factors.
 #include "core/tq_util.h"
+#include <algorithm>
 #include <cctype>
-#include "compiler/tq_compile.h"
 #include "core/tq_osdep.h"
 
 namespace tq {
 
-bool c_util::is_validname(const std::string& name, int* reserved) {
-  if (reserved) *reserved = 0;
+bool c_util::is_validname(const std::string& name) {
+  static constexpr const char* reserved[] = {
+#define TQ_WORD(name, text) text,
+#include "core/tq_words.def"
+#undef TQ_WORD
+  };
   auto letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
   if (name.empty() || !letter(name[0])) return false;
   for (char c : name)
     if (!letter(c) && !(c >= '0' && c <= '9') && c != '$') return false;
-  if (!is_reserved(name)) return true;
-  if (reserved) *reserved = 1;
-  return false;
+  return std::find(std::begin(reserved), std::end(reserved), upper(name)) == std::end(reserved);
 }
 
 // Letters of ASCII only, whatever the locale. Written so that many bytes are changed at once.

@@ -22,8 +22,7 @@ public:
   [[noreturn]] static void no_memory();  // the error for exhausted memory
   static void give_back();  // what is kept for the next arrays, to the system
 
-  // Whether the name is an identifier; *reserved (may be null) tells that it is refused as a reserved word only.
-  static bool is_validname(const std::string& name, int* reserved);
+  static bool is_validname(const std::string& name);  // an identifier and no reserved word
   static void str_lower(std::string& s);
   static void str_upper(std::string& s);
 };

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "core/tq_osdep.h"
+#include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_system.h"

@@ -107,8 +107,8 @@ private:
   std::unique_ptr<s_stream> m;
 };
 
-// For transfers and searches that may take long: error 32 once Ctrl-C has been typed.
-void check_interrupt();
+// All lines of a text file.
+std::vector<std::string> read_lines(const std::string& file);
 
 // Where the compiler gets its lines from.
 class c_input {

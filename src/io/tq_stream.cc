@@ -10,7 +10,7 @@
 #include <cerrno>
 #include <utility>
 
-#include "session/tq_system.h"
+#include "core/tq_signal.h"
 
 namespace tq {
 

@@ -6,6 +6,7 @@
 #include <climits>
 
 #include "core/tq_osdep.h"
+#include "core/tq_signal.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -17,12 +18,6 @@ namespace {
 constexpr unsigned default_width = 80;
 
 }  // namespace
-
-void check_interrupt() {
-  if (!c_signal::sigint) return;
-  c_signal::clear_interrupt();
-  throw c_error(err_control_c);
-}
 
 // ---- opening and closing ----
 
@@ -382,6 +377,15 @@ void c_file_unit::adv_read_pos(int64_t n) {
 void c_file_unit::drop_line() {
   m->line.clear();
   m->at = 0;
+}
+
+std::vector<std::string> read_lines(const std::string& file) {
+  c_file_unit unit;
+  unit.open(file, c_file_unit::file_read);
+  std::vector<std::string> lines;
+  for (std::string line; unit.read_line(line, 0);) lines.push_back(std::move(line));
+  unit.close();
+  return lines;
 }
 
 }  // namespace tq

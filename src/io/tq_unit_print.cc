@@ -1,4 +1,5 @@
 // Values as text on a unit: free format and under a compiled format.
+#include "core/tq_signal.h"
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
 #include "session/tq_system.h"

@@ -1,5 +1,6 @@
 // Calls of compiled routines, methods and routines found by name, and their returns.
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -141,7 +142,7 @@ void c_machine::s_state::take_value(c_data* v) {
 const t_rcode* c_machine::s_state::leave_routine(const t_rcode* pc, c_data* value) {
   top->pc = pc;
   if (value) take_value(value);
-  if (top->is_command) throw std::string("RETURN");  // typed at the prompt
+  if (top->is_command) throw s_stop{s_stop::returned};  // typed at the prompt
   const bool is_over = top->exec->kind == c_exec::kind_main_program || top->purpose == s_activation::called_from_outside;
   left_purpose = top->purpose;
   left_object = top->object;

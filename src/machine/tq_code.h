@@ -100,6 +100,8 @@ public:
   enum e_kind { kind_command = 1, kind_routine = 2, kind_main_level = 5, kind_main_program = 6, kind_execute = 8 };
   // Which object owns the variables that are named in this one.
   enum e_mode { own = 0, parent_only = 1, parent_first = 2, linked = 3 };
+  // COMPILE_OPT. LOGICAL_PREDICATE also reaches the machine (op_opt).
+  enum e_option { defint32 = 1, hidden = 2, logical_predicate = 4, strictarr = 16, strictarrsubs = 32, alu = 64 };
 
   int kind = 0;
   int mode = own;
@@ -112,7 +114,7 @@ public:
   std::string file_path;       // absolute
   unsigned source = 0;         // number in the session's table of source files
   unsigned first_line = 0, last_line = 0;
-  int options = 0;             // compile options in force
+  int options = 0;             // e_option: those in force
 
   std::vector<arch::t_pcode> pcode;
   std::vector<uint32_t> statements;  // where statements begin that are not the first of their line

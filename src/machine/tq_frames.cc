@@ -77,7 +77,7 @@ __attribute__((always_inline)) inline s_activation* c_machine::s_state::push(c_e
 
 void c_machine::s_state::push_command(c_exec* exec) {
   s_activation* a = push(exec);
-  a->options = exec->options & c_compiler::logical_predicate;
+  a->options = exec->options & c_exec::logical_predicate;
   if (exec->cls == c_prog::command) a->variables = variables_of(exec, count() - 1);
   else a->level = ++exec->level;  // the main program
   set_top(a);

@@ -2,6 +2,7 @@
 #include "core/tq_failure.h"
 #include "machine/tq_help.h"
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

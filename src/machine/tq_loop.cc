@@ -1,6 +1,7 @@
 // The two run loops, from one template. In the first the run code names the cells of operands outright; it serves
 // every activation but inner ones of recursive routines, whose cells lie at a distance from those.
 // Each handler ends by jumping to the handler of the next instruction.
+#include "core/tq_signal.h"
 #include "machine/tq_fast.h"
 #include "machine/tq_state.h"
 

@@ -5,8 +5,10 @@
 #include <cfenv>
 #include "alu/tq_blas.h"
 #include "core/tq_random.h"
+#include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

@@ -84,6 +84,18 @@ struct s_test1 {
   uint8_t integers = 0;  // the answer for every integer
 };
 
+// Thrown to end running code early where nothing has failed. The machine's runs catch it.
+struct s_stop {
+  enum e_reason {
+    stopped,         // by STOP, which is reported
+    silently,        // by STOP with arguments, which have been printed
+    at_breakpoint,
+    interrupted,     // Ctrl-C
+    returned,        // RETURN typed at the prompt: the routine that is stopped there ends
+    all_returned     // RETALL: everything ends
+  } reason;
+};
+
 class c_machine {
 public:
   explicit c_machine(c_session* session);

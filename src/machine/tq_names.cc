@@ -1,5 +1,6 @@
 // Names of values for messages: of the variable that an operand or a cell is.
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

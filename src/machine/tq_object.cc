@@ -1,5 +1,6 @@
 // Objects: their creation with INIT, destruction with CLEANUP, and methods through superclasses.
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -102,7 +103,7 @@ unsigned c_machine::find_struct(const std::string& name, bool must) {
     return session->structures.has(name, &id) && session->structures.values[id]->defined ? id : 0;
   };
   if (const unsigned id = find()) return id;
-  if (!c_util::is_validname(name, nullptr)) return 0;  // it becomes part of a file name
+  if (!c_util::is_validname(name)) return 0;  // it becomes part of a file name
   const std::string definition = name + "__DEFINE";
   // The procedure holds the constructor with the tags, which must not call it again.
   for (int i = 0; i < n_frames(); ++i)

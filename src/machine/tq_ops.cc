@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <ctime>
 #include "compiler/tq_compile.h"
+#include "core/tq_signal.h"
 #include "machine/tq_fast.h"
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -161,7 +163,7 @@ void c_machine::s_state::name_variable(c_data* name, c_data* result) {
   if (text->value.sg->empty()) throw c_error(err_empty_string, 1);
   const std::string variable = upper(*text->value.sg);
   text->reset_if_tmp(result);
-  if (!c_util::is_validname(variable, nullptr)) throw c_error(err_invalid_name, 1);
+  if (!c_util::is_validname(variable)) throw c_error(err_invalid_name, 1);
 
   c_exec* exec = top->exec;
   uint64_t address;
@@ -231,7 +233,7 @@ bool c_machine::s_state::condition(c_data* c, int opcode) {
     v = &temporaries[1];
   }
   if (!v->is_scalar()) throw c_error(err_undefined, 1);
-  const bool jump = opcode == op_jump_false ? v->is_false(top->options & c_compiler::logical_predicate)
+  const bool jump = opcode == op_jump_false ? v->is_false(top->options & c_exec::logical_predicate)
                                             : v->is_zero() == (opcode == op_jump_zero);
   if (v->flags & c_data::ALLOC) v->reset_if_tmp();
   if (v == &temporaries[1]) v->reset();
@@ -447,7 +449,7 @@ void c_machine::s_state::leave_loops(const t_rcode* target) {
 
 void c_machine::s_state::interrupt() {
   c_signal::clear_interrupt();
-  throw std::string("SIGINT");
+  throw s_stop{s_stop::interrupted};
 }
 
 // The mathematical errors since the last report, with the line that has just ended.
@@ -464,7 +466,7 @@ void c_machine::s_state::at_line(t_rcode* pc) {
   c_breakpoint& b = session->breakpoints[number];
   if (!b.in_use || !b.enabled || ++b.hits < b.after) return;
   if (b.once) pc[3].word0 = uint32_t(-1);  // until the next program starts
-  throw std::string("BREAKPOINT");
+  throw s_stop{s_stop::at_breakpoint};
 }
 
 }  // namespace tq

@@ -6,6 +6,7 @@
 #include "core/tq_clock.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

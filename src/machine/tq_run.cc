@@ -2,8 +2,10 @@
 // Ctrl-C. A run that a built-in routine starts is closed: it leaves the activations as it found them. What belongs to
 // an activation further out travels there as an exception; only the outermost run may stay stopped.
 #include "core/tq_failure.h"
+#include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -123,8 +125,8 @@ c_machine::s_state::e_outcome c_machine::s_state::recover(std::exception_ptr exc
     std::rethrow_exception(exception);
   } catch (const s_travel& t) {
     return arrive(t, base, nested);
-  } catch (const std::string& event) {
-    return handle_event(event, base, nested);
+  } catch (const s_stop& s) {
+    return handle_stop(s.reason, base, nested);
   } catch (...) {
     return handle_error(caught_error(), base, nested);
   }
@@ -218,14 +220,17 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   return arrive({s_travel::after_error, frame}, base, nested);
 }
 
-c_machine::s_state::e_outcome c_machine::s_state::handle_event(const std::string& event, int base, bool nested) {
+c_machine::s_state::e_outcome c_machine::s_state::handle_stop(s_stop::e_reason reason, int base, bool nested) {
   failed = nullptr;
-  if (event == "RETALL") return arrive({s_travel::retall}, base, nested);
-  if (event == "RETURN") return return_typed();
-  if (event == "STOP2") write_lines(machine->err, traceback("STOP in "));
-  else if (event == "BREAKPOINT") write_lines(machine->err, traceback("BREAKPOINT in "));
-  else if (event == "SIGINT") write_lines(machine->err, traceback("User interrupt in "));
-  if (event != "SIGINT") top->pc += top->pc->length;
+  switch (reason) {
+    case s_stop::all_returned: return arrive({s_travel::retall}, base, nested);
+    case s_stop::returned: return return_typed();
+    case s_stop::stopped: write_lines(machine->err, traceback("STOP in ")); break;
+    case s_stop::at_breakpoint: write_lines(machine->err, traceback("BREAKPOINT in ")); break;
+    case s_stop::interrupted: write_lines(machine->err, traceback("User interrupt in ")); break;
+    case s_stop::silently: break;
+  }
+  if (reason != s_stop::interrupted) top->pc += top->pc->length;
   if (!nested) return stop;
   return arrive({s_travel::stop}, base, nested);
 }

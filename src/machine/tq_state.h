@@ -7,7 +7,6 @@
 #include <set>
 #include "core/tq_storage.h"
 #include "machine/tq_machine.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
@@ -108,7 +107,7 @@ struct alignas(32) s_activation : c_machine::s_frame {
   int compile_count;
   int error_mode, error_frame;  // ON_ERROR and the activation that asked for it
   int io_label;      // where file errors lead, -1: nowhere
-  int options;       // c_compiler::logical_predicate
+  int options;       // c_exec::logical_predicate
   uint32_t object;   // being created or destroyed
   e_purpose purpose;
   bool is_command;
@@ -291,7 +290,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   e_outcome recover(std::exception_ptr exception, int base, bool nested);
   e_outcome arrive(const s_travel& t, int base, bool nested);
   e_outcome handle_error(const c_error& error, int base, bool nested);
-  e_outcome handle_event(const std::string& event, int base, bool nested);
+  e_outcome handle_stop(s_stop::e_reason reason, int base, bool nested);
   e_outcome return_typed();
   void resume(const arch::t_rcode* pc);
   void test_stack();

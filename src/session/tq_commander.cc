@@ -7,6 +7,7 @@
 #include "convert/tq_convert.h"
 #include "core/tq_failure.h"
 #include "core/tq_osdep.h"
+#include "core/tq_signal.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"

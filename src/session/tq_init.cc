@@ -49,7 +49,7 @@ void c_session::add_null_entries() {
   sources.add(none.name, none);
   layouts.id("_NULL_");
   c_data::ms_strucs = &structures;
-  c_struct_desc::ms_session = this;
+  c_struct_desc::ms_layouts = &layouts;
   strucs_add("_NULL_STRUCT_");
   add_usr_fun("_NULL_FUN_");
   add_usr_pro("_NULL_PRO_");

@@ -58,11 +58,11 @@ private:
   }
   void add_routine(int kind, const std::vector<std::string>& words) {
     s_declaration r = {kind, words[1], 0, 0, {words.begin() + 4, words.end()}};
-    if (!c_util::is_validname(symbol_name(r.name), nullptr)) fail("invalid name: " + r.name);
+    if (!c_util::is_validname(symbol_name(r.name))) fail("invalid name: " + r.name);
     r.min_args = number(words[2]);
     r.max_args = number(words[3]);
     for (const std::string& keyword : r.keywords)
-      if (!c_util::is_validname(keyword, nullptr)) fail("invalid keyword: " + keyword);
+      if (!c_util::is_validname(keyword)) fail("invalid keyword: " + keyword);
     if (module.empty()) fail("MODULE name missing");
     routines.push_back(r);
   }

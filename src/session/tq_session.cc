@@ -4,6 +4,7 @@
 
 #include "compiler/tq_compile.h"
 #include "core/tq_osdep.h"
+#include "core/tq_signal.h"
 #include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"

@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "core/tq_failure.h"
+#include "core/tq_signal.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"

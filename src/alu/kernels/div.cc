@@ -2,7 +2,7 @@
 // flag that the machine reports.
 #include <cmath>
 #include "alu/kernels/kernel.h"
-#include "session/tq_system.h"
+#include "core/tq_signal.h"
 
 namespace tq::alu {
 

@@ -37,9 +37,9 @@ static s_test1 wanted_test(const s_arg& a) {
     a.key(k_sign)->check_scalar(s_arg::key_pos(k_sign));
     sign = a.key(k_sign)->is_neg() ? -1 : 1;
   }
-  switch (key_set_exclusive(a.key(k_infinity), a.key(k_nan))) {
-    case 1: return sign == 0 ? test_of(is_inf) : sign > 0 ? test_of(is_pos_inf) : test_of(is_neg_inf);
-    case 2: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
+  switch (chosen_key(a, {k_infinity, k_nan})) {
+    case k_infinity: return sign == 0 ? test_of(is_inf) : sign > 0 ? test_of(is_pos_inf) : test_of(is_neg_inf);
+    case k_nan: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
   }
   if (sign) throw c_error(err_keyword_combination);
   return test_of(is_finite, [](auto z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); }, 1);

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "builtins/reduce/tq_minmax.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

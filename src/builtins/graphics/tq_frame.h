@@ -17,7 +17,6 @@
 #include <string>
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
 
 namespace tq {
 

@@ -1,6 +1,5 @@
 // POLYFILLV: the subscripts of the pixels of an image inside a polygon, or their runs.
 #include "graphics/tq_polygon.h"
-#include "session/tq_system.h"
 
 namespace tq {
 

@@ -2,6 +2,7 @@
 #include <climits>
 
 #include "builtins/io/tq_unit_args.h"
+#include "core/tq_signal.h"
 
 namespace tq {
 

@@ -32,7 +32,12 @@ public:
     ::unlink(m_name.c_str());
   }
   c_temp_file(const c_temp_file&) = delete;
-  int read_into(c_data* text) const { return text->read_textfile(m_name); }
+  // Stores what the program has written, and returns the number of lines.
+  int read_into(c_data* text) const {
+    const std::vector<std::string> lines = read_lines(m_name);
+    set_texts(text, lines);
+    return int(lines.size());
+  }
 
   int fd;
 

@@ -1,5 +1,6 @@
 // Names of files from arguments, and the search for files by patterns and through directory trees.
 #include "builtins/io/tq_files.h"
+#include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include <algorithm>
 

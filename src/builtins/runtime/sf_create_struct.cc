@@ -20,7 +20,7 @@ std::string check_tag(const std::string& given) {
   if (given.empty()) throw c_error(err_empty_string);
   std::string tag = upper(given);
   std::replace_if(tag.begin(), tag.end(), [](unsigned char c) { return std::isspace(c); }, '_');
-  if (!c_util::is_validname(tag, nullptr)) throw c_error(err_invalid_tag, given);
+  if (!c_util::is_validname(tag)) throw c_error(err_invalid_tag, given);
   return tag;
 }
 

@@ -10,7 +10,7 @@ void sf_n_tags(const s_arg& a) {
   const c_data* v = a.args[0];
   if (v->type != c_data::STRUCT) return a.result->set_i4(0);
   const c_struct_desc* d = a.session->structures.values[v->kind];
-  a.result->set_i4(key_set_exclusive(a.key(k_data_length), a.key(k_length)) ? d->size : int32_t(d->fields.size()));
+  a.result->set_i4(chosen_key(a, {k_data_length, k_length}) >= 0 ? d->size : int32_t(d->fields.size()));
 }
 
 }  // namespace tq

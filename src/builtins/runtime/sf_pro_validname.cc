@@ -14,7 +14,7 @@ void repair(std::string& name) {
   if (name.empty()) name = "_";
   std::replace_if(name.begin(), name.end(), [](char c) { return !is_name_char(c); }, '_');
   // What is still wrong is a "$" or a digit in front, or a reserved word.
-  if (!c_util::is_validname(name, nullptr)) name.insert(0, 1, '_');
+  if (!c_util::is_validname(name)) name.insert(0, 1, '_');
 }
 
 }  // namespace
@@ -31,7 +31,7 @@ void sf_pro_validname(const s_arg& a) {
     }
     if (a.key_set(k_convert_spaces))
       std::replace_if(name->begin(), name->end(), [](unsigned char c) { return std::isspace(c); }, '_');
-    if (!c_util::is_validname(*name, nullptr)) name->clear();
+    if (!c_util::is_validname(*name)) name->clear();
   }
 }
 

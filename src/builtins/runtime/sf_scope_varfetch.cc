@@ -53,7 +53,7 @@ void sf_scope_varfetch(const s_arg& a) {
   const int level = level_key(a, k_level, 0);
   x->check_sg(s_arg::pos(0));
   const std::string name = upper(*x->value.sg);
-  if (!c_util::is_validname(name, nullptr)) throw c_error(err_invalid_name, s_arg::pos(0));
+  if (!c_util::is_validname(name)) throw c_error(err_invalid_name, s_arg::pos(0));
   a.machine->make_ref(a.result, level_variable(a.machine, name, level, enter));
 }
 

@@ -77,7 +77,7 @@ const s_listing* chosen_listing(const s_arg& a) {
 }  // namespace
 
 void sp_help(const s_arg& a) {
-  const bool is_brief = key_set_exclusive(a.key(k_brief), a.key(k_full)) == 1;
+  const bool is_brief = chosen_key(a, {k_brief, k_full}) == k_brief;
   c_data* const output = a.key(k_output);
   if (output) output->check_var(s_arg::key_pos(k_output));
   const s_listing* const listing = chosen_listing(a);

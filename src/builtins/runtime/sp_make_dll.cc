@@ -142,9 +142,7 @@ void sp_make_dll(const s_arg& a) {
   // Through the shell, since the folder may not allow programs to be run.
   if (std::system(("/bin/sh " + quoted(file)).c_str()) == -1) throw c_error(err_operation_failed, "system");
 
-  c_data messages;
-  if (messages.read_textfile(log))
-    for (const std::string& line : texts_of(&messages)) a.machine->print_nl(line);
+  for (const std::string& line : read_lines(log)) a.machine->print_nl(line);
   c_osdep::unlink(log);
 }
 

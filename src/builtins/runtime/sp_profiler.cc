@@ -18,8 +18,8 @@ void sp_profiler(const s_arg& a) {
   const int max_rows = row_limit(a);
   if (a.key_set(k_report) + a.key_set(k_clear) + a.key_set(k_reset) > 1) throw c_error(err_keyword_combination, "");
   const int kind = a.key_set(k_system) ? 's' : a.key_set(k_line) ? 'l' : 'm';
-  const int by = key_set_exclusive(a.key(k_time), a.key(k_name));
-  const int sort = by == 1 ? 't' : by == 2 ? 'n' : 's';
+  const int by = chosen_key(a, {k_time, k_name});
+  const int sort = by == k_time ? 't' : by == k_name ? 'n' : 's';
 
   if (a.key_set(k_clear)) return a.machine->set_debug(kind, 0);
   if (a.key_set(k_reset)) return a.machine->reset_prof(kind);

@@ -3,6 +3,6 @@
 
 namespace tq {
 
-void sp_retall(const s_arg&) { throw std::string("RETALL"); }
+void sp_retall(const s_arg&) { throw s_stop{s_stop::all_returned}; }
 
 }  // namespace tq

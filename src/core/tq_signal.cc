@@ -10,7 +10,8 @@
 #include <cfenv>
 #include <iterator>
 
-#include "session/tq_system.h"
+#include "core/tq_signal.h"
+#include "core/tq_error.h"
 
 namespace tq {
 
@@ -88,6 +89,12 @@ void c_signal::clear_math(int mask) {
   }
   const int flags = (mask & 16 ? FE_DIVBYZERO : 0) | (mask & 64 ? FE_OVERFLOW : 0) | (mask & 128 ? FE_INVALID : 0);
   if (flags) std::feclearexcept(flags);
+}
+
+void check_interrupt() {
+  if (!c_signal::sigint) return;
+  c_signal::clear_interrupt();
+  throw c_error(err_control_c);
 }
 
 }  // namespace tq
