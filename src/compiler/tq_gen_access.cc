@@ -117,13 +117,6 @@ t_pcode c_generator::copy_of(const s_operand& target) {
   return copy;
 }
 
-// Whether the instruction can neither change variables nor run code that does.
-static bool is_pure(unsigned op) {
-  return op <= op_tan || op == op_assign_sel || (op >= op_jump && op <= op_jump_lt) ||
-         (op >= op_sel_sub && op <= op_get_tag_index) || (op >= op_matmul && op <= op_deref) || op == op_last_index ||
-         op == op_label || op == op_sysvar;
-}
-
 // Takes the instruction of an access out of the code, so that it can come after what has been written since. Fails when
 // that could change the variables which the access reads.
 bool c_generator::detach(const s_operand& target, std::vector<t_pcode>* access) {
@@ -132,7 +125,7 @@ bool c_generator::detach(const s_operand& target, std::vector<t_pcode>* access) 
   for (size_t at = target.at + n, end; at < m_code.size(); at = end) {
     end = at + length(at);
     const unsigned op = m_code[at].word0;
-    if (!is_pure(op) || (opcode::ms_ops[op].writes_result && !is_temp(m_code[end - 1]))) return false;
+    if (!opcode::is(op, opcode::pure) || (opcode::is(op, opcode::result) && !is_temp(m_code[end - 1]))) return false;
   }
   const auto first = m_code.begin() + target.at;
   access->assign(first, first + n);

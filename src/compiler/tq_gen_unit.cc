@@ -161,7 +161,7 @@ void c_generator::join_operations() {
     if (op == op_copt) in_force = int(m_code[at + 2].word0);
     size_t n = 0, end = at;
     if (in_force & c_exec::alu)
-      for (; end < m_code.size() && opcode::ms_ops[m_code[end].word0].alu; end += operation_length) ++n;
+      for (; end < m_code.size() && opcode::is(m_code[end].word0, opcode::fused); end += operation_length) ++n;
     if (n < 2) {
       end = at + length(at);
       joined.insert(joined.end(), m_code.begin() + at, m_code.begin() + end);

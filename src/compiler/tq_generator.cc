@@ -138,7 +138,7 @@ void c_generator::settle(s_operand& o) {
 bool c_generator::write_to(t_pcode result, t_pcode target) {
   if (m_last == none || !is_temp(result) || !(m_code.back() == result)) return false;
   const unsigned op = m_code[m_last].word0;
-  if (!opcode::ms_ops[op].writes_result || op == op_deref || (op >= op_sel_sub && op <= op_sel_tag_index)) return false;
+  if (!opcode::is(op, opcode::result)) return false;
   // x = x++ keeps the old value, which is stored last.
   if ((op == op_inc_post || op == op_dec_post) && m_code[m_last + 2] == target) return false;
   m_code.back() = target;
@@ -147,23 +147,9 @@ bool c_generator::write_to(t_pcode result, t_pcode target) {
 
 // ---- operators ----
 
-using t_binary = void (c_machine::*)(c_data*, c_data*, c_data*);
-using t_unary = void (c_machine::*)(c_data*, c_data*);
-// By opcode, from op_add and op_neg on.
-static constexpr t_binary binary_operators[] = {
-    &c_machine::bin_minor_add, &c_machine::bin_minor_sub, &c_machine::bin_minor_mul, &c_machine::bin_minor_div,
-    &c_machine::bin_minor_mod, &c_machine::bin_minor_pow, &c_machine::bin_minor_min, &c_machine::bin_minor_max,
-    &c_machine::bin_minor_eq,  &c_machine::bin_minor_ne,  &c_machine::bin_minor_ge,  &c_machine::bin_minor_gt,
-    &c_machine::bin_minor_le,  &c_machine::bin_minor_lt,  &c_machine::bin_minor_bit_and, &c_machine::bin_minor_bit_or,
-    &c_machine::bin_minor_bit_xor};
-static constexpr t_unary unary_operators[] = {
-    &c_machine::una_minor_neg,  &c_machine::una_minor_bit_not, &c_machine::una_minor_log_not, &c_machine::una_minor_abs,
-    &c_machine::una_minor_alog, &c_machine::una_minor_alog10,  &c_machine::una_minor_cos,     &c_machine::una_minor_exp,
-    &c_machine::una_minor_sin,  &c_machine::una_minor_sqrt,    &c_machine::una_minor_tan};
-
 // Computes with constants. What fails or would warn is left to the running program.
-template <class F>
-bool c_generator::fold(F&& compute, t_pcode* cell) {
+bool c_generator::fold(int opcode, t_pcode left, t_pcode right, t_pcode* cell) {
+  if (!constant_at(left) || !constant_at(right)) return false;
   constexpr int watched = FE_DIVBYZERO | FE_OVERFLOW | FE_INVALID;
   fexcept_t flags;
   fegetexceptflag(&flags, FE_ALL_EXCEPT);
@@ -172,7 +158,8 @@ bool c_generator::fold(F&& compute, t_pcode* cell) {
   c_data value(c_data::seg_temp);
   bool good = false;
   try {
-    compute(&value);
+    const s_alu_op operation{opcode, &m_constants[left.word0], &m_constants[right.word0], &value};
+    m_session->machine->alu_block(1, &operation);
     good = !fetestexcept(watched) && !c_signal::intdiv;
   } catch (const c_error&) {
   }
@@ -186,10 +173,7 @@ bool c_generator::fold(F&& compute, t_pcode* cell) {
 s_operand c_generator::unary(int opcode, s_operand& x) {
   const t_pcode c = value(x);
   t_pcode folded;
-  const auto compute = [&](c_data* v) {
-    (m_session->machine->*unary_operators[opcode - op_neg])(&m_constants[c.word0], v);
-  };
-  if (constant_at(c) && fold(compute, &folded)) return result(folded);
+  if (fold(opcode, c, c, &folded)) return result(folded);
   release(c);
   const t_pcode to = new_temp();
   emit(opcode, {c, byte_1, to});
@@ -204,10 +188,7 @@ s_operand c_generator::binary(int opcode, s_operand& left, s_operand& right) {
     release(l);
     release(r);
   } else {
-    const auto compute = [&](c_data* v) {
-      (m_session->machine->*binary_operators[opcode])(&m_constants[l.word0], &m_constants[r.word0], v);
-    };
-    if (constant_at(l) && constant_at(r) && fold(compute, &to)) return result(to);
+    if (fold(opcode, l, r, &to)) return result(to);
     release(l);
     release(r);
     to = new_temp();

@@ -178,7 +178,7 @@ private:
   void hold(arch::t_pcode cell);
   arch::t_pcode add_constant(c_data& value);
   const c_data* constant_at(arch::t_pcode cell) const;
-  template <class F> bool fold(F&& compute, arch::t_pcode* cell);
+  bool fold(int opcode, arch::t_pcode left, arch::t_pcode right, arch::t_pcode* cell);
 
   void jump_on(int opcode, s_operand& condition, unsigned label);
   bool join_comparison(arch::t_pcode result, int opcode, unsigned label);

@@ -7,8 +7,8 @@ namespace tq {
 using arch::t_pcode;
 
 const opcode::s_op opcode::ms_ops[op_count] = {
-#define TQ_OP(name, fixed, ints, trailing, count, label1, label2, writes_result, alu) \
-  {fixed, ints, trailing, count, label1, label2, writes_result, alu, 2 + fixed + ints + (count != 0) + trailing},
+#define TQ_OP(name, fixed, ints, trailing, count, label1, label2, flags) \
+  {fixed, ints, trailing, count, label1, label2, flags, 2 + fixed + ints + (count != 0) + trailing},
 #include "machine/tq_opcodes.def"
 #undef TQ_OP
 };

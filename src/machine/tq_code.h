@@ -17,16 +17,37 @@ enum e_opcode : int {
 };
 static_assert(op_count == 141);
 
+// Opcodes of one family stand in the same order, so that one leads to the other: comparisons with their jumps, and the
+// forms of subscripts that select, read and store.
+#define X(name)                                           \
+  static_assert(op_jump_##name - op_jump_eq == op_##name - op_eq && \
+                op_set_##name - op_set_eq == op_##name - op_eq);
+X(ne) X(ge) X(gt) X(le) X(lt)
+#undef X
+#define X(select, read, store) \
+  static_assert(op_##read - op_rsub == op_##select - op_sel_sub && op_##store - op_lsub == op_##select - op_sel_sub);
+X(sel_level, rsub_all, lsub_all) X(sel_1, rsub_1, lsub_1) X(sel_lo, rsub_lo, lsub_lo) X(sel_lohi, rsub_lohi, lsub_lohi)
+X(sel_lostep, rsub_lostep, lsub_lostep) X(sel_lohistep, rsub_lohistep, lsub_lohistep) X(sel_star_i, rsub_2as, lsub_2as)
+X(sel_i_star, rsub_2sa, lsub_2sa) X(sel_2, rsub_2, lsub_2) X(sel_vals, rsub_vals, lsub_vals)
+X(sel_tag_name, get_tag_name, set_tag_name) X(sel_tag_index, get_tag_index, set_tag_index)
+#undef X
+
 class opcode {
 public:
+  enum e_flag {
+    result = 1,  // the trailing operand may be replaced by the target of an assignment
+    fused = 2,   // may join a block of op_alu
+    pure = 4,    // neither changes variables, unless its result is one, nor runs code that does
+    call = 8     // calls a routine
+  };
   struct s_op {
     int n_fixed, n_int, has_trailing;
     int count_place;
     int label1, label2;
-    int writes_result;
-    int alu;
+    int flags;
     int base_length;  // without the variable part
   };
+  static bool is(unsigned op, e_flag flag) { return ms_ops[op].flags & flag; }
   static const s_op ms_ops[op_count];
   static const char* const ms_names[op_count];
 };

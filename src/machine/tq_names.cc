@@ -47,8 +47,7 @@ std::string c_machine::get_arg_name(int position) {
   const t_rcode* pc = m->top->pc;
   const auto& layout = opcode::ms_ops[pc->word0];
   const t_rcode* unit = nullptr;
-  const bool is_call = (pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro) || pc->word0 == op_obj_new ||
-                       pc->word0 == op_obj_destroy;
+  const bool is_call = opcode::is(pc->word0, opcode::call) || pc->word0 == op_obj_new || pc->word0 == op_obj_destroy;
   if (is_call) {
     const s_call_block block{pc + layout.count_place - 3};
     if (position > 0 && position <= block.n_args()) unit = &block.arg(position - 1);

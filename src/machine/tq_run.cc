@@ -13,8 +13,6 @@ using arch::t_rcode;
 
 namespace {
 
-bool is_call(const t_rcode* pc) { return pc->word0 >= op_call_sys_fun && pc->word0 <= op_call_class_pro; }
-
 // Where code goes on after a statement that has failed at pc: with the next one, or the next turn of the loop that it
 // is the body of. A condition in it counts as not met.
 const t_rcode* after_failure(const c_exec* exec, const t_rcode* pc) {
@@ -163,7 +161,7 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
       return stop;
     case s_travel::stop:
       // The call that has been broken off is not made again. An expression that needs its value cannot be finished.
-      if (!top || !is_call(top->pc)) break;
+      if (!top || !opcode::is(top->pc->word0, opcode::call)) break;
       top->failed = opcode::ms_ops[top->pc->word0].has_trailing && top->pc[top->pc->length - 1].word1 == arch::kind_temporary;
       top->pc += top->pc->length;
       break;
