@@ -264,8 +264,6 @@ public:
   bool is_false(int logical_predicate) const;  // without it integers count by their lowest bit
   bool is_neg() const;
   int32_t cvt_im() const { return type == LONG ? value.i4 : cvt_im_conv(); }
-  int32_t cvt_i4() const { return cvt_im(); }
-  int32_t cvt_long() const { return cvt_im(); }
   int32_t cvt_im_conv() const;
   uint32_t cvt_u4_conv() const;
   int32_t cvt_im_and_reset_if_tmp() { return type == LONG ? value.i4 : cvt_im_conv_and_reset_if_tmp(); }

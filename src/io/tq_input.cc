@@ -31,7 +31,6 @@ int c_input::read(char* buffer, int capacity) {
   memcpy(buffer + n, end, n_end);
   line.clear();
   m_partial = 0;
-  line_complete = 1;
   return int(n + n_end);
 }
 
@@ -76,7 +75,7 @@ int c_input_file::read_line(int, const std::string&) {
       return 0;
     }
     ++line_number;
-    token_start = token_end = line_complete = 0;
+    token_start = token_end = 0;
   } while (!verbatim && empty());
   return 1;
 }
@@ -95,7 +94,7 @@ int c_input_string::read_line(int, const std::string&) {
     line.clear();
     if (size_t(line_number) >= m_lines.size()) return 0;
     line = m_lines[line_number++];
-    token_start = token_end = line_complete = 0;
+    token_start = token_end = 0;
   } while (!verbatim && empty());
   return 1;
 }

@@ -223,7 +223,6 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
       c_signal::clear_interrupt();
       if (mode == 2 || continued) throw c_error(err_control_c);
     }
-    line_complete = 0;
     if (!m) ++line_number;
   } while (skips_line());
   if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);

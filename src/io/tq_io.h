@@ -120,7 +120,6 @@ public:
   int verbatim = 0;     // set by the scanner inside a multi-line string: no line is skipped or changed
   int token_start = 0;  // columns of the last token, for the caret of error reports
   int token_end = 0;
-  int line_complete = 0;
   int line_number = 0;  // of a line that is typed: 0
   std::string line;       // being handed over
   std::string last_line;  // the one most recently started

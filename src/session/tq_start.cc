@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "core/tq_failure.h"
+#include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
 #include "io/tq_io.h"
@@ -41,11 +42,6 @@ static const char help_text[] =
     " --nosse:      don't use SSE extension        \n"
     " --nosse2:     don't use SSE2 extension       \n";
 
-static std::string environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
-
 static s_host_info probe_host() {
   s_host_info host;
   if (const long n = sysconf(_SC_NPROCESSORS_CONF); n > 0) host.ncpu = int(n);
@@ -69,7 +65,7 @@ static void override_host(const c_getopt& options, s_host_info& host) {
 
 static void read_options(int argc, char** argv) {
   std::vector<std::string> words;
-  split_line(environment("TQ_OPTION"), words, " \t\f");
+  split_line(c_osdep::getenv("TQ_OPTION"), words, " \t\f");
   words.insert(words.end(), argv + 1, argv + argc);
   c_session::ms_options = new c_getopt(short_options, long_options, words);
   const c_getopt& options = *c_session::ms_options;
@@ -121,8 +117,8 @@ static void print_banner(c_file_unit* err) {
 // The system's own start-up file, then those of the user.
 static std::vector<std::string> startup_files() {
   std::vector<std::string> users;
-  std::string names = environment("TQ_STARTUP");
-  if (names.empty()) names = environment("PRO_STARTUP");
+  std::string names = c_osdep::getenv("TQ_STARTUP");
+  if (names.empty()) names = c_osdep::getenv("PRO_STARTUP");
   split_line(names, users, " \t\f");
   users.insert(users.begin(), c_session::ms_tqdir + "/lib/system_functions.pro");
   return users;
@@ -140,7 +136,7 @@ static void start(int argc, char** argv) {
   c_session::ms_host_info = probe_host();
   override_host(*c_session::ms_options, c_session::ms_host_info);
   c_signal::setup();
-  c_session::ms_tqdir = environment("TQ_DIR");
+  c_session::ms_tqdir = c_osdep::getenv("TQ_DIR");
   if (c_session::ms_tqdir.empty()) throw c_error(err_internal, "TQ_DIR not set");
   c_session::ms_startup = startup_files();
 
