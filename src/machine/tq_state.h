@@ -3,10 +3,11 @@
 #pragma once
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <set>
 #include "core/tq_storage.h"
-#include "machine/tq_machine.h"
+#include "machine/tq_builtin.h"
 
 namespace tq {
 
