@@ -1,4 +1,5 @@
 // POLYFILLV: the subscripts of the pixels of an image inside a polygon, or their runs.
+#include "builtins/tq_args.h"
 #include "graphics/tq_polygon.h"
 
 namespace tq {
