@@ -7,7 +7,7 @@ namespace tq {
 // `position` names the argument or keyword in errors.
 static int32_t int_of(const c_data* v, int position) {
   v->check_scalar(position);
-  return v->cvt_im();
+  return v->cvt_i4();
 }
 
 template <class T>

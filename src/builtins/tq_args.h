@@ -7,7 +7,13 @@
 //     else a.result->set_f4(float(half));
 //   }
 //
-// makes HALF(x, /DOUBLE), once src/session/tq_registry.def has a row for it. Errors name the argument or keyword.
+// makes HALF(x, /DOUBLE), once src/session/tq_registry.def has a row for it. Of its call a routine sees:
+//
+//   a.count, a.args[i]           the arguments; a.arg(i) is null where the caller gives none
+//   a.key(k_x), a.key_set(k_x)   a keyword's cell, or null; whether it is set
+//   a.result                     takes the value of a function
+//   a.put({{a.key(k_x), &x}})    stores outputs, once nothing can fail any more
+//   s_arg::pos(i), key_pos(k_x)  name them to checks and errors: a.args[0]->check_array(s_arg::pos(0))
 #pragma once
 #include <initializer_list>
 #include <string>

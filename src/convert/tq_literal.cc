@@ -120,7 +120,7 @@ static I from_real(const c_data* cell, double v, double low, double high) {
   return real_to_int<I>(v);
 }
 
-int32_t c_data::cvt_im_conv() const {
+int32_t c_data::cvt_i4_conv() const {
   constexpr double low = -2147483648.0, high = 2147483647.0;
   switch (type) {
     case BYTE: return value.u1;
@@ -165,12 +165,12 @@ uint32_t c_data::cvt_u4_conv() const {
   throw c_error(err_range, this);
 }
 
-int32_t c_data::cvt_im_conv_and_reset_if_tmp() {
+int32_t c_data::cvt_i4_conv_and_reset_if_tmp() {
   struct s_release {
     c_data* v;
     ~s_release() { v->reset_if_tmp(); }
   } release{this};
-  return cvt_im_conv();
+  return cvt_i4_conv();
 }
 
 }  // namespace tq

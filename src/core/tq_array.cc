@@ -25,12 +25,12 @@ void c_array_desc::init(unsigned n, c_data** values, e_trailing trailing) {
   if (n >= 2) {
     for (unsigned i = 0; i < n; ++i) {
       values[i]->check_scalar();
-      extents.push_back(values[i]->cvt_im());
+      extents.push_back(values[i]->cvt_i4());
     }
   } else if (!first || !first->is_defined()) {
     throw c_error(err_undefined, first);
   } else if (first->is_scalar()) {
-    extents.push_back(first->cvt_im());
+    extents.push_back(first->cvt_i4());
     if (extents[0] < 1) {
       reset();
       c_error e(err_invalid_size, first);

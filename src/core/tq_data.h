@@ -263,11 +263,11 @@ public:
   bool is_zero() const;
   bool is_false(int logical_predicate) const;  // without it integers count by their lowest bit
   bool is_neg() const;
-  int32_t cvt_im() const { return type == LONG ? value.i4 : cvt_im_conv(); }
-  int32_t cvt_im_conv() const;
+  int32_t cvt_i4() const { return type == LONG ? value.i4 : cvt_i4_conv(); }
+  int32_t cvt_i4_conv() const;
   uint32_t cvt_u4_conv() const;
-  int32_t cvt_im_and_reset_if_tmp() { return type == LONG ? value.i4 : cvt_im_conv_and_reset_if_tmp(); }
-  int32_t cvt_im_conv_and_reset_if_tmp();
+  int32_t cvt_i4_and_reset_if_tmp() { return type == LONG ? value.i4 : cvt_i4_conv_and_reset_if_tmp(); }
+  int32_t cvt_i4_conv_and_reset_if_tmp();
 
   void* addr(unsigned n, const int* sub) const;
   void* addr_elem(const std::vector<int>& sub, int elem_size) const;

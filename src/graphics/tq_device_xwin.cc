@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/tq_signal.h"
 #include "graphics/tq_canvas.h"
 #include "graphics/tq_clip.h"
 #include "graphics/tq_graphics.h"

@@ -4,7 +4,7 @@
 #include "graphics/tq_clip.h"
 #include "graphics/tq_device.h"
 #include "graphics/tq_polygon.h"
-#include "session/tq_system.h"
+#include "machine/tq_builtin.h"
 
 namespace tq {
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "core/tq_signal.h"
 #include "graphics/tq_clip.h"
 #include "graphics/tq_plot.h"
 #include "io/tq_io.h"

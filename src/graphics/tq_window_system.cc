@@ -1,9 +1,10 @@
 // Loads the library of windows and opens the display.
 #include <dlfcn.h>
 
+#include "core/tq_error.h"
 #include "core/tq_osdep.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
+#include "core/tq_signal.h"
 
 namespace tq {
 

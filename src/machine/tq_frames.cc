@@ -1,5 +1,4 @@
 // Activations of code: what a routine gets when it is entered, and its orderly end.
-#include "compiler/tq_compile.h"
 #include "machine/tq_fast.h"
 #include "machine/tq_state.h"
 

@@ -2,7 +2,6 @@
 // line markers.
 #include <algorithm>
 #include <ctime>
-#include "compiler/tq_compile.h"
 #include "core/tq_signal.h"
 #include "machine/tq_fast.h"
 #include "machine/tq_state.h"
@@ -185,7 +184,7 @@ void c_machine::s_state::number_variable(c_data* number, c_data* result) {
   if (top->exec->cls != c_prog::routine || top->exec->kind != c_exec::kind_routine) throw c_error(err_range, 1);
   c_data* n = read(number, 1);
   n->check_scalar(1);
-  const int32_t i = n->cvt_im_and_reset_if_tmp();
+  const int32_t i = n->cvt_i4_and_reset_if_tmp();
   if (i < 0 || i >= static_cast<c_module*>(top->exec)->max_args) throw c_error(err_range, 1);
   machine->make_ref(result, top->variables + i);
 }

@@ -95,7 +95,7 @@ using t_indices = boost::container::small_vector<int32_t, 8>;
 
 static t_indices indices(c_data** ops, int n) {
   t_indices sub(n);
-  for (int k = 0; k < n; ++k) sub[k] = ops[k]->cvt_im();
+  for (int k = 0; k < n; ++k) sub[k] = ops[k]->cvt_i4();
   return sub;
 }
 
@@ -142,7 +142,7 @@ bool c_instruction::select_element_of_field(int form) {
   const c_data* const field = m_ops[0];
   const uint32_t selected = field->kind & sel_form;
   if ((selected != sel_tag && selected != sel_index_tag) || form != op_sel_1 || !is_scalar_access(form)) return false;
-  const int32_t k = m_ops[1]->cvt_im(), *sub = field->value.sub;
+  const int32_t k = m_ops[1]->cvt_i4(), *sub = field->value.sub;
   release(1, field);
   set_selection(m_ops[last()], selected == sel_tag ? sel_tag_index : sel_index_tag_index, selection_base(field),
                 {sub[0], sub[1], k, sub[3]});
@@ -184,7 +184,7 @@ int32_t c_instruction::tag_value() {
   if (m_n < 3) return 0;  // by name
   c_data* v = value(1);
   v->check_scalar(2);
-  return v->cvt_im();
+  return v->cvt_i4();
 }
 
 void c_instruction::get_tag() {

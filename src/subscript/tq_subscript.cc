@@ -44,7 +44,7 @@ static void convert_indices(const c_data* from, c_data* to) {
 void c_subscript::set_value(c_data* v, bool keep) {
   if (v->is_scalar()) {
     form = index;
-    lo = hi = v->cvt_im();
+    lo = hi = v->cvt_i4();
     return;
   }
   if (!v->is_array()) throw c_error(err_undefined, v);
@@ -59,9 +59,9 @@ void c_subscript::set_range(c_data* first, c_data* last, c_data* stride) {
   for (c_data* v : {first, last, stride})
     if (v) v->check_scalar();
   form = range;
-  lo = first->cvt_im();
-  if (last && (hi = last->cvt_im()) < 0) hi = before_start;
-  if (stride) step = stride->cvt_im();
+  lo = first->cvt_i4();
+  if (last && (hi = last->cvt_i4()) < 0) hi = before_start;
+  if (stride) step = stride->cvt_i4();
   if (step < 1) throw c_error(err_stride);
 }
 

@@ -17,7 +17,7 @@ public:
       m_first = static_cast<const int32_t*>(arg_same(v->type, v, c_data::LONG, sizeof(int32_t), m_scratch));
     } else {
       v->check_numstr(position);
-      m_single = v->cvt_im();
+      m_single = v->cvt_i4();
     }
   }
   int32_t next() {

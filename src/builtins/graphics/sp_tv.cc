@@ -35,7 +35,8 @@ struct s_place {
 };
 
 void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_place& place) {
-  if (int unit = key_set_exclusive(a.key(k_centimeters), a.key(k_inches))) place.unit = unit == 1 ? 1 : 2.54;
+  const int unit = chosen_key(a, {k_centimeters, k_inches});
+  if (unit >= 0) place.unit = unit == k_inches ? 2.54 : 1;
   for (auto [name, size] : {std::pair("xsize", &place.width), std::pair("ysize", &place.height)})
     if (call.keys.read(name, *size) && !(*size > 0)) throw c_error(err_range, call.keys.pos(name));
   if (place.unit && (place.width < 0 || place.height < 0)) throw c_error(err_keyword_combination, "");

@@ -1,6 +1,7 @@
 // WINDOW, index: opens a window or pixmap, or moves the window of this index, and draws on it from now on.
 #include "builtins/graphics/tq_frame.h"
 #include "graphics/tq_window_system.h"
+#include "session/tq_system.h"
 
 namespace tq {
 

@@ -46,7 +46,7 @@ bool c_named_keys::read(const std::string& name, int& v) const {
   const c_data* value = get(name);
   if (!value) return false;
   value->check_scalar(pos(name));
-  v = value->cvt_im();
+  v = value->cvt_i4();
   return true;
 }
 

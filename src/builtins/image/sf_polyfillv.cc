@@ -29,8 +29,8 @@ void sf_polyfillv(const s_arg& a) {
     a.args[i]->check_array(s_arg::pos(i));
     a.args[i]->check_num(s_arg::pos(i));
   }
-  const int32_t columns = number(a.args[2], s_arg::pos(2))->cvt_im();
-  const int32_t rows = number(a.args[3], s_arg::pos(3))->cvt_im();
+  const int32_t columns = number(a.args[2], s_arg::pos(2))->cvt_i4();
+  const int32_t rows = number(a.args[3], s_arg::pos(3))->cvt_i4();
   const int32_t n = a.args[0]->nelem();
   if (columns < 1 || rows < 1 || int64_t(columns) * rows > INT32_MAX || n < 3 || a.args[1]->nelem() != n)
     throw c_error(err_size_mismatch);

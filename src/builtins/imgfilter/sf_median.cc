@@ -138,7 +138,7 @@ void filter(const s_median<T>& m) {
 int32_t get_width(const s_arg& a) {
   if (a.count < 2) return 0;
   a.args[1]->check_scalar(s_arg::pos(1));
-  const int32_t width = a.args[1]->cvt_im();
+  const int32_t width = a.args[1]->cvt_i4();
   if (width < 1) throw c_error(err_positive_required);
   return width;
 }
@@ -146,7 +146,7 @@ int32_t get_width(const s_arg& a) {
 void refuse_dimension(const c_data* key) {
   if (!key) return;
   key->check_scalar(s_arg::key_pos(k_dimension));
-  if (key->cvt_im() < 0) throw c_error(err_invalid_dimension);
+  if (key->cvt_i4() < 0) throw c_error(err_invalid_dimension);
   throw c_error(err_not_implemented, "DIMENSION keyword");
 }
 

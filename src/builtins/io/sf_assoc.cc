@@ -10,7 +10,7 @@ void sf_assoc(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
   record->check_array(s_arg::pos(1));
   record->check_num(s_arg::pos(1));
-  const int unit = a.args[0]->cvt_im();
+  const int unit = a.args[0]->cvt_i4();
   if (unit < 1 || unit > 127) throw c_error(err_invalid_unit);
   const int64_t offset = a.count > 2 ? long64_arg(a, 2) : 0;
   if (offset < 0) throw c_error(err_negative_number, s_arg::pos(2));

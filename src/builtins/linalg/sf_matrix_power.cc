@@ -52,7 +52,7 @@ void sf_matrix_power(const s_arg& a) {
   const c_array_desc* const shape = matrix->desc;
   const int32_t n = shape->extent(0);
   if (n != shape->extent(1)) throw c_error(err_invalid_dimension, 0, shape->extent(1));
-  const int64_t power = exponent->cvt_im();
+  const int64_t power = exponent->cvt_i4();
 
   const bool is_complex = matrix->type == c_data::COMPLEX || matrix->type == c_data::DCOMPLEX;
   const bool is_double =

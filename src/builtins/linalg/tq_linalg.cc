@@ -57,7 +57,7 @@ int32_t choice(const s_arg& a, int key, int32_t first, int32_t last, int32_t oth
   const c_data* const v = a.key(key);
   if (!v) return otherwise;
   v->check_scalar(s_arg::key_pos(key));
-  const int32_t n = v->cvt_im();
+  const int32_t n = v->cvt_i4();
   if (n < first || n > last) throw c_error(err_range, s_arg::key_pos(key));
   return n;
 }

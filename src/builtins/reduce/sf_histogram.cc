@@ -115,7 +115,7 @@ int32_t bins_key(const s_arg& a) {
   const c_data* key = a.key(k_nbins);
   if (!key) return 0;
   key->check_scalar(s_arg::key_pos(k_nbins));
-  const int32_t n = key->cvt_im();
+  const int32_t n = key->cvt_i4();
   if (n < 1) throw c_error(err_positive_required);
   if (a.key(k_binsize) && a.key(k_max)) throw c_error(err_keyword_combination);
   return n;

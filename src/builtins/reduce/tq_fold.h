@@ -88,7 +88,7 @@ struct s_fold_args {
     if (a.count < 2) return;
     a.args[1]->check_scalar(s_arg::pos(1));
     const unsigned ndim = source->is_array() ? source->desc->ndim : 1;
-    dim = unsigned(a.args[1]->cvt_im());
+    dim = unsigned(a.args[1]->cvt_i4());
     if (dim > ndim) throw c_error(err_range, s_arg::pos(1));
     if (ndim == 1) dim = 0;
   }

@@ -101,7 +101,7 @@ void warp(const s_warp& w, const T* from, T* to) {
 int32_t int_arg(const s_arg& a, int i, int32_t otherwise, int32_t min, int32_t max) {
   if (i >= a.count) return otherwise;
   a.args[i]->check_scalar(s_arg::pos(i));
-  const int32_t v = a.args[i]->cvt_im();
+  const int32_t v = a.args[i]->cvt_i4();
   if (v < min || v > max) throw c_error(err_range, s_arg::pos(i));
   return v;
 }

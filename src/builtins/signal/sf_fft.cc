@@ -11,7 +11,7 @@ namespace {
 
 int32_t int_scalar(const c_data* v, int position) {
   v->check_scalar(position);
-  return v->cvt_im();
+  return v->cvt_i4();
 }
 
 // The dimension to transform, from 1; 0 for all.

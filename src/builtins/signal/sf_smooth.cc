@@ -212,7 +212,7 @@ void get_widths(const s_arg& a, int32_t* widths) {
   arg->check_def(s_arg::pos(1));
   std::vector<int32_t> w(d.ndim);
   if (arg->is_scalar()) {
-    std::fill(w.begin(), w.end(), arg->cvt_im());
+    std::fill(w.begin(), w.end(), arg->cvt_i4());
   } else {
     if (arg->nelem() != int32_t(d.ndim)) throw c_error(err_invalid_dimension, s_arg::pos(1));
     c_data::cvt(arg->nelem(), arg->type, int(arg->kind), arg->data(), c_data::LONG, 0, w.data());

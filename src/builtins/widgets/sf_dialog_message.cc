@@ -1,6 +1,6 @@
 // DIALOG_MESSAGE: shows a message or a question and waits for the answer, which is the text on the button.
+#include "builtins/tq_args.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
 
 namespace tq {
 

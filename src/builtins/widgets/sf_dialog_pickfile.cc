@@ -1,6 +1,6 @@
 // DIALOG_PICKFILE: lets the user choose files. One is returned as a scalar, none as an empty string.
+#include "builtins/tq_args.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
 
 namespace tq {
 

@@ -6,9 +6,9 @@
 #include <algorithm>
 
 #include "graphics/windows/tq_dialogs.h"
+#include "core/tq_signal.h"
 #include "graphics/windows/tq_label.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
