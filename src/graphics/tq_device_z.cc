@@ -263,7 +263,6 @@ void c_device_z::put_image(const s_image& image) {
 }
 
 void c_device_z::get_image(int x, int y, int nx, int ny, int true_color, int channel, uint8_t* out) {
-  init();
   for (int i = 0; i < ny; ++i) {
     const s_rgb* from = row(y + i) + x;
     if (true_color) {

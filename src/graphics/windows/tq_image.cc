@@ -119,7 +119,8 @@ void c_image::put_pixels(int x, int y, int width, int height, const unsigned cha
 void c_image::get_pixels(int x, int y, int width, int height, unsigned char* pixels) const {
   const t_ximage image(XGetImage(fl_display, m_pixmap, x, y, width, height, AllPlanes, ZPixmap));
   if (!image) throw c_error(err_channel);
-  const unsigned long masks[] = {image->red_mask, image->green_mask, image->blue_mask};
+  const Visual& visual = *fl_visual->visual;  // images of pixmaps name no masks
+  const unsigned long masks[] = {visual.red_mask, visual.green_mask, visual.blue_mask};
   for (int row = 0; row < height; ++row)
     for (int column = 0; column < width; ++column) {
       const unsigned long pixel = XGetPixel(image.get(), column, row);
