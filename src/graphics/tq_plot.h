@@ -68,6 +68,7 @@ public:
   // A zn from 0 on replaces the normal z.
   void draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
+  double title_distance() const;  // from the y axis to its title
   // The title of an axis that is seen from the side, behind the labels at this point of the axis.
   void draw_title_beside(const double* point, double height) const;
 

@@ -295,6 +295,10 @@ double c_plot_axis::label_gap() const {
   return 0.01 * (m_charsize ? m_charsize : 1) + (m_mark_len < 0 && m_mark_len > -1 ? -m_mark_len : 0);
 }
 
+double c_plot_axis::title_distance() const {
+  return 0.07 * m_charsize * std::min(1., m_device->m_fit_x / m_device->m_fit_y);
+}
+
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
 double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
   double height = m_label_size;
@@ -302,7 +306,7 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = 0.1 * m_charsize;
     if (m_xyz != c_device::AXIS_X) {
-      const double end = m_title.empty() ? 0 : here.at[0] - 0.066 * m_charsize;
+      const double end = m_title.empty() ? 0 : here.at[0] - 0.94 * title_distance();
       if (here.at[0] > 0) room = std::min(room, here.at[0] - std::max(end, 0.) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
@@ -390,6 +394,9 @@ void c_plot_data::axis() {
   use_matrix();
   use_thin_pen();
   use_data_pen();
+  const double fit = m_device->m_fit_y;
+  a.m_charsize *= fit;
+  a.m_label_size *= fit;
   const float* window = sysvar<float>(axis_names[which], "WINDOW");
   const double w0 = window[0], w1 = window[1];
   m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
@@ -402,9 +409,9 @@ void c_plot_data::axis() {
   const bool is_taken = !m_axis[which].m_title.empty() && (which == c_device::AXIS_Y || m_title.empty());
   const double edge = is_taken ? 0.98 : 0.02;
   if (!a.m_title.empty() && which == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02, 5, 0);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02 * fit, 5, 0);
   if (!a.m_title.empty() && which == c_device::AXIS_Y)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge, 0.52, 0, 1, 0.02, 5, 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge, 0.52, 0, 1, 0.02 * fit, 5, 90);
   if (m_save)
     save_axis(which, w0, w1);
   else

@@ -53,14 +53,17 @@ double part_of_surface(const c_device& device) { return device.m_region_set ? st
 
 void c_plot_axis::draw_beside(const std::string& text, const double* point, double height, double gap,
                               double angle) const {
-  const double part = part_of_surface(*m_device);
+  const double part = part_of_surface(*m_device), shape = double(m_device->m_x_size) / m_device->m_y_size;
   const s_way_off off(*this, point);
-  double width = c_device::text_width(text) * height, tall = height;
+  double width = part * height * c_device::text_width(text), tall = part * height;
   if (angle) std::swap(width, tall);
-  const double way = part * (gap + off.extent(width, tall) / 2);
-  const double shape = double(m_device->m_x_size) / m_device->m_y_size;
-  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, (off.at.x + way * off.way.x) / shape,
-                        off.at.y + way * off.way.y, 0, 0, part * height, 5, angle);
+  const double way = part * gap + off.extent(width, tall) / 2;
+  const auto keep_inside = [](double middle, double size, double end) {
+    return std::max(std::min(middle, end - size / 2), size / 2);
+  };
+  const double x = keep_inside(off.at.x + way * off.way.x, width, shape);
+  const double y = keep_inside(off.at.y + way * off.way.y, tall, 1);
+  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, x / shape, y, 0, 0, part * height, 5, angle);
 }
 
 void c_plot_axis::draw_title_beside(const double* point, double height) const {

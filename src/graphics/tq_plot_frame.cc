@@ -14,6 +14,9 @@ static void place(const c_plot_data& plot, double (&window)[4]) {
   const double width = device.m_x_size, height = device.m_y_size;
   const double char_width = device.m_margin_part * *sysvar<int32_t>("D", "X_CH_SIZE");
   const double char_height = device.m_margin_part * *sysvar<int32_t>("D", "Y_CH_SIZE");
+  // Texts grow with the surface, margins don't. These are the sizes up to which they go together.
+  device.m_fit_x = std::min(1., 102 * char_width / width);
+  device.m_fit_y = std::min(1., 60 * char_height / height);
   const double left = char_width * plot.m_xmargin[0], right = char_width * plot.m_xmargin[1];
   const double bottom = char_height * plot.m_ymargin[0], top = char_height * plot.m_ymargin[1];
   const c_device::e_coord coord = plot.m_coord == c_device::COORD_DATA ? c_device::COORD_NORMAL : plot.m_coord;
@@ -40,6 +43,7 @@ void c_plot_data::begin_frame() {
   m_device->m_background = m_background;
   double window[4];
   place(*this, window);
+  for (c_plot_axis& axis : m_axis) axis.m_charsize *= m_device->m_fit_y;
   use_matrix();
   if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);
   if (m_erase_region) m_device->erase(m_background, c_device::ERASE_REGION);
@@ -87,15 +91,16 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
                           m_zvalue, a.m_charsize, height, 8, 0);
   else
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - 0.07 * a.m_charsize, 0.52,
-                          m_zvalue, a.m_charsize, height, 2, 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.title_distance(),
+                          0.52, m_zvalue, a.m_charsize, height, 2, 90);
 }
 
 void c_plot_data::draw_title() {
   if (m_title.empty()) return;
+  const double fit = m_device->m_fit_y;
   m_device->m_t3d = 0;
-  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 0.985, m_zvalue, 1,
-                        text_height(0.025, 0.03), 5, 0);
+  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 1 - 0.015 * fit, m_zvalue, 1,
+                        text_height(0.025 * fit, 0.03 * fit), 5, 0);
   use_matrix();
 }
 
