@@ -158,8 +158,9 @@ public:
   void draw_title(c_device::e_axis axis);
   void draw_title();  // of the whole plot; it always faces the reader
 
-  // Text that gets a smaller share of a small plot on a page of many stays legible, as far as there is room for it.
+  // Text shrinks with its plot's part of the page, but stays legible as far as there is room for it.
   double text_height(double share, double room) const;
+  double label_height(const c_plot_axis& a) const;
 
   // The device's scaling of an axis to and from !X, !Y or !Z.
   void save_axis(c_device::e_axis axis, double w0, double w1);

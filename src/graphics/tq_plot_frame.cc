@@ -59,8 +59,14 @@ void c_plot_data::begin_frame() {
 }
 
 double c_plot_data::text_height(double share, double room) const {
-  const double cell = m_device->m_y_size * (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1);
-  return std::max(share, std::min(m_device->m_legible / cell, room));
+  const double part = m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1;  // of the surface's height
+  const double on_page = share / part, legible = m_device->m_legible / (m_device->m_y_size * part);
+  return std::max(share, std::min({on_page, legible, room}));
+}
+
+// Titles and labels share the margin.
+double c_plot_data::label_height(const c_plot_axis& a) const {
+  return text_height(0.015 * a.m_charsize, 0.026 * a.m_charsize);
 }
 
 void c_plot_data::draw_axis(c_device::e_axis axis) {
@@ -70,8 +76,7 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   const c_plot_axis& first = m_axis[axis == c_device::AXIS_X ? 1 : 0];  // the first of the two other axes
   const double second = is_z ? m_axis[1].m_max : m_axis[2].m_min, zn = is_z ? -1 : m_zvalue;
   a.m_mark_len = a.m_ticklen;
-  const bool has_titles = !m_axis[0].m_title.empty() || !m_axis[1].m_title.empty();
-  a.m_label_size = text_height(0.015 * a.m_charsize, (has_titles ? 0.023 : 0.035) * a.m_charsize);
+  a.m_label_size = label_height(a);
   if (a.m_ticklen == 1) a.grid(first.m_min, first.m_max, second, zn);
   a.draw(first.m_min, second, zn);
   if (is_z || a.m_style & c_plot_axis::no_box) return;
@@ -87,12 +92,14 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   double edge = m_axis[across].m_min;  // of the window, along which the labels stand
   m_device->m_scale[across].cvt_dat2nor(edge);
   const double height = text_height(0.02 * a.m_charsize, 0.03 * a.m_charsize);
-  if (axis == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
-                          m_zvalue, a.m_charsize, height, 8, 0);
-  else
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.title_distance(),
-                          0.52, m_zvalue, a.m_charsize, height, 2, 90);
+  if (axis == c_device::AXIS_X) {
+    const double below = std::max(0.035 * a.m_charsize, 0.02 * a.m_charsize + label_height(a));
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - below, m_zvalue,
+                          a.m_charsize, height, 8, 0);
+  } else {
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.title_distance(), 0.52,
+                          m_zvalue, a.m_charsize, height, 2, 90);
+  }
 }
 
 void c_plot_data::draw_title() {
