@@ -1,0 +1,44 @@
+// Functions of an outside library that would slow down every start: it is loaded when the first of them is called, and
+// stays until the process ends.
+//
+//   c_late_library library("libtiff.so.6");
+//   TQ_LATE(library, TIFFOpen);
+//
+// lets what follows in this namespace call TIFFOpen as if the system were linked with the library.
+#pragma once
+#include <string>
+#include "core/tq_osdep.h"
+
+namespace tq {
+
+class c_late_library {
+public:
+  explicit c_late_library(const char* file) : m_file(file) {}
+  void* symbol(const char* name) {
+    if (!m_library) m_library = new c_shared_lib(m_file, m_file);
+    return m_library->get_symbol(name);
+  }
+
+private:
+  const char* const m_file;
+  c_shared_lib* m_library = nullptr;
+};
+
+template <class F>
+class c_late_function {
+public:
+  c_late_function(c_late_library& library, const char* name) : m_library(library), m_name(name) {}
+  template <class... P>
+  auto operator()(P... arguments) const {
+    if (!m_function) m_function = reinterpret_cast<F*>(m_library.symbol(m_name));
+    return m_function(arguments...);
+  }
+
+private:
+  c_late_library& m_library;
+  const char* const m_name;
+  mutable F* m_function = nullptr;
+};
+#define TQ_LATE(library, name) static const c_late_function<decltype(::name)> name(library, #name)
+
+}  // namespace tq
