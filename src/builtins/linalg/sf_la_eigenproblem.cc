@@ -46,7 +46,12 @@ private:
   char vector_job(int key) const { return needs(key) ? 'V' : 'N'; }
   static real* elements(c_data& v) { return v.is_array() ? v.elems<real>() : nullptr; }
 
+  // LAPACK writes anywhere when the matrix that it balances is not finite. As elsewhere, it would call this a wrong
+  // argument.
+  static constexpr int not_finite = -6;
+
   int solve_one(const c_columns<T>& matrix) {
+    if (!matrix.is_finite()) return not_finite;
     c_work<T> w(2 * int64_t(n), 2 * int64_t(n));
     return w.run([&] {
       return lapack::geevx<T>(balance_job(m_a, k_balance), vector_job(k_left_eigenvectors), vector_job(k_eigenvectors),
@@ -59,6 +64,7 @@ private:
 
   int solve_pair(const c_columns<T>& matrix) {
     const c_columns<T> second(m_a.args[1]);
+    if (!matrix.is_finite() || !second.is_finite()) return not_finite;
     const c_scratch<int32_t> flags(n);
     c_work<T> w(6 * int64_t(n), n + 6);
     return w.run([&] {

@@ -32,7 +32,7 @@ public:
 
   void run() {
     if (wants_conditions()) find_conditions();
-    check(vectors_of_schur_form('B', m_left ? m_left->data() : nullptr, m_right.data()));
+    check_info(vectors_of_schur_form('B', m_left ? m_left->data() : nullptr, m_right.data()));
     turn_back();
     make_vectors(m_right, *m_a.result);
     c_data left, index;
@@ -49,7 +49,6 @@ private:
   using complex = complex_of<T>;
 
   bool wants_conditions() const { return m_a.key(k_rcond_value) || m_a.key(k_rcond_vector); }
-  static void check(int info) { if (info) throw c_error(err_lapack, 0, info); }
 
   // Whether eigenvalue k and the next one are a conjugate pair.
   bool is_pair(int32_t k) const { return !is_complex<T> && k < n - 1 && m_schur(k + 1, k) != T(0); }
@@ -79,13 +78,13 @@ private:
   // They need the vectors of the Schur form itself.
   void find_conditions() {
     const c_columns<T> left(n, n), right(n, n);
-    check(vectors_of_schur_form('A', left.data(), right.data()));
+    check_info(vectors_of_schur_form('A', left.data(), right.data()));
     const c_scratch<real> values(n), vectors(n);
     const c_scratch<T> work(int64_t(n) * (n + 6));
     const c_scratch<int32_t> ints(2 * int64_t(n));
     const c_scratch<real> reals(n);
     int32_t found;
-    check(lapack::trsna<T>('B', 'A', static_cast<int32_t*>(nullptr), n, m_schur, n, left, n, right, n, values, vectors,
+    check_info(lapack::trsna<T>('B', 'A', static_cast<int32_t*>(nullptr), n, m_schur, n, left, n, right, n, values, vectors,
                            n, &found, work, n, real_only(ints), complex_only(reals)));
     copy_selected(values, m_value_condition);
     copy_selected(vectors, m_vector_condition);
@@ -110,8 +109,8 @@ private:
     for (int32_t k = 0; k < n; ++k)
       if ((k + 1 < block.first || k + 1 > block.last) && !(scale[k] >= 1 && scale[k] <= n))
         throw c_error(err_range, s_arg::key_pos(k_scale_result));
-    check(lapack::gebak<T>(job, 'R', n, block.first, block.last, scale, n, m_right, n));
-    if (m_left) check(lapack::gebak<T>(job, 'L', n, block.first, block.last, scale, n, *m_left, n));
+    check_info(lapack::gebak<T>(job, 'R', n, block.first, block.last, scale, n, m_right, n));
+    if (m_left) check_info(lapack::gebak<T>(job, 'L', n, block.first, block.last, scale, n, *m_left, n));
   }
 
   // The selected vectors with a length of 1.

@@ -33,15 +33,15 @@ void sf_la_elmhes(const s_arg& a) {
     scale.create_vector(type_of<real>(), n, c_data::no_zero);
     block.create_vector(c_data::LONG, 2, c_data::no_zero);
     int32_t* const b = block.elems<int32_t>();
-    lapack::gebal<T>(job, n, h, n, b, b + 1, scale.elems<real>());
+    check_info(lapack::gebal<T>(job, n, h, n, b, b + 1, scale.elems<real>()));
     norm.create_scalar(type_of<real>());
     *norm.elems<real>() = norm_1(h);
     c_work<T> w;
-    w.run([&] { return lapack::gehrd<T>(n, b[0], b[1], h, n, reflectors, w.work, w.n_work); });
+    check_info(w.run([&] { return lapack::gehrd<T>(n, b[0], b[1], h, n, reflectors, w.work, w.n_work); }));
     if (a.count > 1) {
       const c_columns<T> q(n, n);
       q.copy(h);
-      w.run([&] { return lapack::orghr<T>(n, b[0], b[1], q, n, reflectors, w.work, w.n_work); });
+      check_info(w.run([&] { return lapack::orghr<T>(n, b[0], b[1], q, n, reflectors, w.work, w.n_work); }));
       q.store(&vectors);
     }
     h.store(a.result);

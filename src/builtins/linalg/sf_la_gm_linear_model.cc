@@ -23,7 +23,7 @@ void sf_la_gm_linear_model(const s_arg& a) {
     const int info = w.run([&] {
       return lapack::ggglm<T>(n, m, p, left, n, right, n, sum, a.result->elems<T>(), y.elems<T>(), w.work, w.n_work);
     });
-    if (info) throw c_error(err_lapack, 0, info);
+    check_info(info);
     s_arg::put(a.args[3], std::move(y));
   });
 }

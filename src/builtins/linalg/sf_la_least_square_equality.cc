@@ -26,7 +26,7 @@ void sf_la_least_square_equality(const s_arg& a) {
       return lapack::gglse<T>(m, n, p, equations, m, exact, p, right, exact_right, a.result->elems<T>(), w.work,
                               w.n_work);
     });
-    if (info) throw c_error(err_lapack, 0, info);
+    check_info(info);
     c_data residual;
     residual.create_scalar(type_of<real>());
     real& sum = *residual.elems<real>() = 0;

@@ -1,30 +1,115 @@
 // LA_LINEAR_EQUATION: solves linear systems in one step, with improved solutions.
+#include <numeric>
 #include "builtins/linalg/tq_solve.h"
+#include "core/tq_thread.h"
 
 namespace tq {
 
 TQ_KEYWORDS(sf_la_linear_equation, backward_error, double, forward_error, status);
 
-void sf_la_linear_equation(const s_arg& a) {
-  using namespace linalg;
-  const c_data *const matrix = matrix_arg(a, 0), *const b = array_arg(a, 1);
-  const int32_t n = check_square(matrix, s_arg::pos(0));
-  check_right_sides(b, n, s_arg::pos(1));
-  with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() {
-    const c_columns<T> whole(matrix), lu(n, n);
-    const c_scratch<int32_t> pivots(n);
-    lu.copy(whole);
-    const int info = lapack::getrf<T>(n, n, lu, n, pivots);
-    store_outputs(a, {}, info, k_status);
-    if (info) return a.result->set_i4(0);
+namespace {
 
+using namespace linalg;
+
+// Improves solutions as ?gerfs does, but without an estimate of their errors, which takes longer than all the rest.
+template <class T>
+class c_improvement {
+public:
+  c_improvement(c_data* matrix, const c_columns<T>& lu, const c_scratch<int32_t>& pivots)
+      : m_rows(static_cast<const T*>(arg_same(matrix->type, matrix, type_of<T>(), sizeof(T), m_memory))), m_lu(lu),
+        m_pivots(pivots), n(lu.rows), m_rest(n), m_errors(n) {}
+
+  void improve(const T* b, T* x) {
+    constexpr real precision = std::numeric_limits<real>::epsilon() / 2;
+    real last = 3;
+    for (int step = 0; step < 5; ++step) {
+      const real error = find_rest(b, x);
+      if (!(error > precision && 2 * error <= last)) return;
+      lapack::getrs<T>('N', n, 1, m_lu, n, m_pivots, m_rest, n);
+      for (int32_t i = 0; i < n; ++i) x[i] += m_rest[i];
+      last = error;
+    }
+  }
+
+private:
+  using real = real_of<T>;
+
+  static real size(T v) {
+    if constexpr (is_complex<T>) return std::abs(v.real()) + std::abs(v.imag());
+    else return std::abs(v);
+  }
+
+  // What the solution leaves of the right-hand side. Returns the largest part of it beside the terms of its equation.
+  real find_rest(const T* b, const T* x) {
+    run_blocks(n, 16, 100000 / n + 2, [&](int32_t, int32_t first, int32_t count) {
+      for (int32_t i = first; i < first + count; ++i) m_errors[i] = find_rest(i, b[i], x);
+    });
+    return *std::max_element(m_errors.data(), m_errors.data() + n);
+  }
+
+  // Several sums at a time, which the processor adds side by side.
+  real find_rest(int32_t row, T b, const T* x) {
+    constexpr int32_t width = 8;
+    const T* const a = m_rows + int64_t(row) * n;
+    T sums[width] = {};
+    real sizes[width] = {};
+    int32_t k = 0;
+    for (; k + width <= n; k += width)
+      for (int32_t i = 0; i < width; ++i) {
+        sums[i] += a[k + i] * x[k + i];
+        sizes[i] += size(a[k + i]) * size(x[k + i]);
+      }
+    for (; k < n; ++k) {
+      sums[0] += a[k] * x[k];
+      sizes[0] += size(a[k]) * size(x[k]);
+    }
+    m_rest[row] = b - std::accumulate(sums, sums + width, T(0));
+    const real terms = std::accumulate(sizes, sizes + width, size(b));
+    return terms == 0 ? 0 : size(m_rest[row]) / terms;
+  }
+
+  c_auto_mem<8> m_memory;
+  const T* const m_rows;
+  const c_columns<T>& m_lu;
+  const c_scratch<int32_t>& m_pivots;
+  const int32_t n;
+  const c_scratch<T> m_rest;
+  const c_scratch<real> m_errors;
+};
+
+template <class T>
+void solve(const s_arg& a) {
+  c_data *const matrix = a.args[0], *const b = a.args[1];
+  const c_columns<T> lu(matrix);
+  const int32_t n = lu.rows;
+  const c_scratch<int32_t> pivots(n);
+  const int info = lapack::getrf<T>(n, n, lu, n, pivots);
+  store_outputs(a, {}, info, k_status);
+  if (info) return a.result->set_i4(0);
+
+  const auto find = [&](const c_columns<T>& x) { lapack::getrs<T>('N', n, x.columns, lu, n, pivots, x, n); };
+  if (a.key(k_forward_error) || a.key(k_backward_error)) {
+    const c_columns<T> whole(matrix);
     c_refinement<T> r(b, b);
-    lapack::getrs<T>('N', n, r.x.columns, lu, n, pivots, r.x, n);
+    find(r.x);
     r.run([&](const auto&... rest) {
       return lapack::gerfs<T>('N', n, r.x.columns, whole, n, lu, n, pivots, rest...);
     });
-    r.store(a, b->desc, k_forward_error, k_backward_error);
-  });
+    return r.store(a, b->desc, k_forward_error, k_backward_error);
+  }
+  const c_columns<T> right(b), x(b);
+  find(x);
+  c_improvement<T> improvement(matrix, lu, pivots);
+  for (int32_t k = 0; k < x.columns; ++k) improvement.improve(&right(0, k), &x(0, k));
+  x.store(a.result, b->desc);
+}
+
+}  // namespace
+
+void sf_la_linear_equation(const s_arg& a) {
+  const c_data *const matrix = matrix_arg(a, 0), *const b = array_arg(a, 1);
+  check_right_sides(b, check_square(matrix, s_arg::pos(0)), s_arg::pos(1));
+  with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() { solve<T>(a); });
 }
 
 }  // namespace tq

@@ -22,7 +22,7 @@ void sf_la_trimprove(const s_arg& a) {
       return lapack::gtrfs<T>('N', n, r.x.columns, below, diagonal, above, l, d, u, second, pivots, rest...);
     });
     r.store(a, x->desc, k_forward_error, k_backward_error);
-    if (info) throw c_error(err_lapack, 0, info);
+    check_info(info);
   });
 }
 

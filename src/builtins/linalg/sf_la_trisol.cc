@@ -18,7 +18,7 @@ void sf_la_trisol(const s_arg& a) {
     const c_pivots pivots(a, 4, 1);
     const c_columns<T> l(a.args[0]), d(a.args[1]), u(a.args[2]), second(a.args[3]), x(b);
     const int info = lapack::gttrs<T>('N', n, x.columns, l, d, u, second, pivots, x, n);
-    if (info) throw c_error(err_lapack, 0, info);
+    check_info(info);
     x.store(a.result, b->desc);
   });
 }

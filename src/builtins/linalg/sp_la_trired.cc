@@ -32,7 +32,7 @@ void reduce(const s_arg& a, const c_data* is_double, bool upper, int32_t place) 
                               w.work, w.n_work);
     });
     if (!info) info = w.run([&] { return lapack::orgtr<T>(triangle, n, q, n, reflectors, w.work, w.n_work); });
-    if (info) throw c_error(err_lapack, 0, info);
+    check_info(info);
     if constexpr (is_complex<T>)
       for (int64_t i = 0; i < int64_t(n) * n; ++i) q.data()[i] = std::conj(q.data()[i]);
     q.store(&vectors, matrix->desc);

@@ -93,7 +93,7 @@ void store_outputs(const s_arg& a, std::initializer_list<s_arg::s_output> output
   c_data number;
   number.set_i4(info);
   if (status) s_arg::put(status, std::move(number));
-  else if (info) throw c_error(err_lapack, 0, info);
+  else check_info(info);
 }
 
 int32_t permutation_sign(const int32_t* pivots, int32_t n) {

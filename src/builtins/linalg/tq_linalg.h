@@ -87,6 +87,10 @@ public:
 
   T* data() const { return m_data.data(); }
   T& operator()(int32_t row, int32_t column) const { return m_data[int64_t(column) * rows + row]; }
+  bool is_finite() const {
+    return std::all_of(data(), data() + int64_t(rows) * columns,
+                       [](T v) { return std::isfinite(std::real(v)) && std::isfinite(std::imag(v)); });
+  }
   void copy(const c_columns& from) const { std::copy_n(from.data(), int64_t(rows) * columns, data()); }
 
   // Makes the array that holds the matrix. The shape is that of the operand from which it came, if any.
@@ -162,6 +166,10 @@ private:
 };
 
 // ---- outputs ----
+
+inline void check_info(int info) {
+  if (info) throw c_error(err_lapack, 0, info);
+}
 
 // Stores the outputs, none of them when a mark forbids one, and then INFO: in STATUS where it is given, else a failure
 // of LAPACK becomes an error. Without such a keyword its place is -1.
