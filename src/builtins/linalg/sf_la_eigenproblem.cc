@@ -46,10 +46,6 @@ private:
   char vector_job(int key) const { return needs(key) ? 'V' : 'N'; }
   static real* elements(c_data& v) { return v.is_array() ? v.elems<real>() : nullptr; }
 
-  // LAPACK writes anywhere when the matrix that it balances is not finite. As elsewhere, it would call this a wrong
-  // argument.
-  static constexpr int not_finite = -6;
-
   int solve_one(const c_columns<T>& matrix) {
     if (!matrix.is_finite()) return not_finite;
     c_work<T> w(2 * int64_t(n), 2 * int64_t(n));

@@ -1,5 +1,5 @@
-// LA_EIGENQL: eigenvalues and eigenvectors of a symmetric or Hermitian matrix, or of a pair of them. Only the triangle on
-// and below the diagonal counts.
+// LA_EIGENQL: eigenvalues and eigenvectors of a symmetric or Hermitian matrix, or of a pair of them. Only the triangle
+// on and below the diagonal counts.
 #include <optional>
 #include "builtins/linalg/tq_linalg.h"
 

@@ -84,8 +84,8 @@ private:
     const c_scratch<int32_t> ints(2 * int64_t(n));
     const c_scratch<real> reals(n);
     int32_t found;
-    check_info(lapack::trsna<T>('B', 'A', static_cast<int32_t*>(nullptr), n, m_schur, n, left, n, right, n, values, vectors,
-                           n, &found, work, n, real_only(ints), complex_only(reals)));
+    check_info(lapack::trsna<T>('B', 'A', static_cast<int32_t*>(nullptr), n, m_schur, n, left, n, right, n, values,
+                                vectors, n, &found, work, n, real_only(ints), complex_only(reals)));
     copy_selected(values, m_value_condition);
     copy_selected(vectors, m_vector_condition);
   }

@@ -20,7 +20,7 @@ void sf_la_hqr(const s_arg& a) {
     const c_scratch<T> values(2 * int64_t(n));
     std::fill_n(values.data(), 2 * int64_t(n), T(0));
     c_work<T> w;
-    const int info = w.run([&] {
+    const int info = !h.is_finite() ? not_finite : w.run([&] {
       return lapack::hseqr<T>(q ? 'S' : 'E', q ? 'V' : 'N', n, block.first, block.last, h, n, values,
                               real_only(values.data() + n), q ? q->data() : nullptr, n, w.work, w.n_work);
     });

@@ -1,5 +1,5 @@
-// The frame of all routines that call LAPACK: checks of their arguments, the precision that they compute in, operands in
-// LAPACK's order, work arrays and outputs.
+// The frame of all routines that call LAPACK: checks of their arguments, the precision in which they compute, operands
+// in LAPACK's order, work arrays and outputs.
 // An array's first extent is its number of columns, and its rows lie one after the other; LAPACK wants the columns so.
 #pragma once
 #include <cmath>
@@ -144,12 +144,9 @@ public:
     n_work = n_reals = n_ints = -1;
     if (const int info = f()) return info;
 
-    n_work = count(std::real(size));
-    n_reals = int32_t(std::max<int64_t>(count(real_size), m_min_reals));
-    n_ints = int32_t(std::max<int64_t>(int_size, m_min_ints));
-    work = static_cast<T*>(m_work.alloc(size_t(n_work), sizeof(T)));
-    reals = static_cast<real_of<T>*>(m_reals.alloc(size_t(n_reals), sizeof(real_of<T>)));
-    ints = static_cast<int32_t*>(m_ints.alloc(size_t(n_ints), sizeof(int32_t)));
+    work = take<T>(m_work, count(std::real(size)), n_work);
+    reals = take<real_of<T>>(m_reals, std::max<int64_t>(count(real_size), m_min_reals), n_reals);
+    ints = take<int32_t>(m_ints, std::max<int64_t>(int_size, m_min_ints), n_ints);
     return f();
   }
 
@@ -161,11 +158,22 @@ private:
     return int32_t(n) + 1;
   }
 
+  template <class E>
+  static E* take(c_auto_mem_base& memory, int64_t n, int32_t& size) {
+    E* const elements = static_cast<E*>(memory.alloc(size_t(n), sizeof(E)));
+    size = int32_t(n);
+    return elements;
+  }
+
   int64_t m_min_reals, m_min_ints;
   c_auto_mem<8> m_work, m_reals, m_ints;
 };
 
 // ---- outputs ----
+
+// INFO for a matrix with infinite elements or NaN, with which LAPACK's routines for eigenvalues of any matrix write
+// anywhere or never end: their argument 6 is wrong.
+constexpr int not_finite = -6;
 
 inline void check_info(int info) {
   if (info) throw c_error(err_lapack, 0, info);
