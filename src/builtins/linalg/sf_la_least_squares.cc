@@ -37,6 +37,31 @@ int solve(int method, double condition, const c_columns<T>& a, const c_columns<T
   });
 }
 
+// b - A x in the place of b.
+template <class T>
+void subtract_product(const c_columns<T>& a, const c_columns<T>& x, const c_columns<T>& b) {
+  for (int32_t k = 0; k < b.columns; ++k)
+    for (int32_t j = 0; j < a.columns; ++j)
+      for (int32_t i = 0; i < a.rows; ++i) b(i, k) -= a(i, j) * x(j, k);
+}
+
+// The sum of squares that each solution leaves. LAPACK has it behind the solutions, unless the columns depend on each
+// other.
+template <class T>
+void make_residual(const s_arg& a, const c_columns<T>& x, const c_columns<T>& b, int32_t n, int32_t rank,
+                   c_data& residual) {
+  const int32_t m = b.rows;
+  const bool is_deficient = rank < std::min(m, n);
+  if (is_deficient) subtract_product(c_columns<T>(a.args[0]), x, b);
+  if (b.columns == 1) residual.create_scalar(type_of<real_of<T>>());
+  else residual.create_vector(type_of<real_of<T>>(), b.columns, c_data::no_zero);
+  for (int32_t k = 0; k < b.columns; ++k) {
+    real_of<T> sum = 0;
+    for (int32_t i = is_deficient ? 0 : n; i < m; ++i) sum += std::norm(is_deficient ? b(i, k) : x(i, k));
+    residual.elems<real_of<T>>()[k] = sum;
+  }
+}
+
 }  // namespace
 
 void sf_la_least_squares(const s_arg& a) {
@@ -49,7 +74,6 @@ void sf_la_least_squares(const s_arg& a) {
     c_data::cvt(v->type, 0, v->data(), c_data::DOUBLE, 0, &condition);
   }
   with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() {
-    using real = real_of<T>;
     const c_columns<T> whole(matrix), right(b);
     const int32_t m = whole.rows, n = whole.columns, count = right.columns;
     const c_columns<T> x(std::max(m, n), count), solution(n, count);
@@ -60,17 +84,10 @@ void sf_la_least_squares(const s_arg& a) {
 
     c_data rank, residual;
     rank.set_i4(found_rank);
-    if (count == 1) residual.create_scalar(type_of<real>());
-    else residual.create_vector(type_of<real>(), count, c_data::no_zero);
-    for (int32_t k = 0; k < count; ++k) {
-      std::copy_n(&x(0, k), n, &solution(0, k));
-      real sum = 0;
-      for (int32_t i = n; i < m; ++i) sum += std::norm(x(i, k));
-      residual.elems<real>()[k] = sum;
-    }
-    if (count == 1) a.result->create_vector(type_of<T>(), n, c_data::no_zero);
-    if (count == 1) std::copy_n(x.data(), n, a.result->elems<T>());
-    else solution.store(a.result);
+    if (a.key(k_residual)) make_residual(a, x, right, n, found_rank, residual);
+    for (int32_t k = 0; k < count; ++k) std::copy_n(&x(0, k), n, &solution(0, k));
+    solution.store(a.result);
+    if (count == 1) a.result->desc->reform();
     store_outputs(a, {{a.key(k_rank), &rank}, {a.key(k_residual), &residual}}, info, k_status);
   });
 }
