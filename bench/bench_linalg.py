@@ -33,7 +33,7 @@ def rows():
     if not python_has("scipy.linalg"):
         return
     for what, ours, yardstick, theirs in CASES:
-        yield f"{what}, {N} x {N}", tq_seconds(SETUP, ours, 3), yardstick, python_seconds(NUMPY, theirs, 3)
+        yield f"{what}, {N} x {N}", tq_seconds(SETUP, ours), yardstick, python_seconds(NUMPY, theirs)
     for what, ours, theirs in SMALL:
         yield (f"{what}, {COUNT:,} times", COUNT * tq_seconds(SMALL_SETUP, ours, 5, 10_000), "NumPy",
                COUNT * python_seconds(SMALL_NUMPY, theirs, 5, 10_000))

@@ -6,21 +6,37 @@ namespace tq {
 TQ_KEYWORDS(sf_la_invert, double, status);
 TQ_KEYWORDS(sf_invert, double);
 
+// Stores the inverse by the factors, which are lost. LAPACK's way to it gains little from threads, so large matrices are
+// solved for the columns of the identity instead.
+template <class T>
+static int invert(const linalg::c_columns<T>& lu, const linalg::c_scratch<int32_t>& pivots, const c_array_desc* shape,
+                  c_data* result) {
+  using namespace linalg;
+  const int32_t n = lu.rows;
+  if (n < 100) {
+    c_work<T> w;
+    const int info = w.run([&] { return lapack::getri<T>(n, lu, n, pivots, w.work, w.n_work); });
+    lu.store(result, shape);
+    return info;
+  }
+  // The columns of the transposed inverse are the rows of the array.
+  result->create_array(type_of<T>(), shape, c_data::zero);
+  T* const inverse = result->elems<T>();
+  for (int64_t i = 0; i < n; ++i) inverse[i * (n + 1)] = 1;
+  return lapack::getrs<T>('T', n, n, lu, n, pivots, inverse, n);
+}
+
 void sf_la_invert(const s_arg& a) {
   using namespace linalg;
   const c_data* const matrix = matrix_arg(a, 0);
   const int32_t n = check_square(matrix, s_arg::pos(0));
   with_precision(working_type(a.key(sf_la_invert_key::k_double), {matrix}), [&]<class T>() {
-    const c_columns<T> inverse(matrix);
+    const c_columns<T> lu(matrix);
     const c_scratch<int32_t> pivots(n);
-    int info = lapack::getrf<T>(n, n, inverse, n, pivots);
-    if (!info) {
-      c_work<T> w;
-      info = w.run([&] { return lapack::getri<T>(n, inverse, n, pivots, w.work, w.n_work); });
-    }
-    store_outputs(a, {}, info, k_status);
+    int info = lapack::getrf<T>(n, n, lu, n, pivots);
+    if (!info) info = invert(lu, pivots, matrix->desc, a.result);
     if (info) a.result->set_i4(0);
-    else inverse.store(a.result, matrix->desc);
+    store_outputs(a, {}, info, k_status);
   });
 }
 
