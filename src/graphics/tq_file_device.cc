@@ -31,7 +31,12 @@ bool c_file_device::open_file(unsigned line_width) {
 
 void c_file_device::close() {
   if (!m_unit.is_open()) return;
-  end_file();
+  try {
+    end_file();
+  } catch (const c_error&) {  // the disk is full; the next file is to have a chance
+    m_unit.reset();
+    throw;
+  }
   m_unit.close();
 }
 
