@@ -7,7 +7,9 @@
 
 namespace tq {
 
-struct s_point { double x, y; };
+struct s_point {
+  double x, y;
+};
 struct s_box {
   double x0, y0, x1, y1;
   bool holds(double x, double y) const { return x >= x0 && x <= x1 && y >= y0 && y <= y1; }
@@ -18,12 +20,14 @@ inline bool clip_line(const s_box& box, double& x0, double& y0, double& x1, doub
   if (box.holds(x0, y0) && box.holds(x1, y1)) return true;
   const double dx = x1 - x0, dy = y1 - y0;
   if (!std::isfinite(dx) || !std::isfinite(dy)) return false;
-  double first = 0, last = 1;  // the part that is left
+  double first = 0, last = 1;                             // the part that is left
   const auto cut = [&](double extent, double distance) {  // to one side: its distance from the line's begin
     if (extent == 0) return distance >= 0;
     const double t = distance / extent;
-    if (extent < 0) first = std::max(first, t);
-    else last = std::min(last, t);
+    if (extent < 0)
+      first = std::max(first, t);
+    else
+      last = std::min(last, t);
     return first <= last;
   };
   if (!cut(-dx, x0 - box.x0) || !cut(dx, box.x1 - x0) || !cut(-dy, y0 - box.y0) || !cut(dy, box.y1 - y0)) return false;

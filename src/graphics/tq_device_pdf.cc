@@ -21,9 +21,18 @@ protected:
   void end_image() override;
 
 private:
-  static constexpr s_words words{
-      .path = "", .lone_path = "", .move = " m ", .line = " l ", .lone_line = " l S ", .stroke = "S ",
-      .last_corner = " l b ", .fill = " h f ", .dash = "d ", .width = " w ", .box = " re f ", .top_first = true};
+  static constexpr s_words words{.path = "",
+                                 .lone_path = "",
+                                 .move = " m ",
+                                 .line = " l ",
+                                 .lone_line = " l S ",
+                                 .stroke = "S ",
+                                 .last_corner = " l b ",
+                                 .fill = " h f ",
+                                 .dash = "d ",
+                                 .width = " w ",
+                                 .box = " re f ",
+                                 .top_first = true};
   enum { catalog = 1, page_tree = 2, first_page = 3, objects_per_page = 3 };
 
   int next_object() const { return int(m_offsets.size()); }

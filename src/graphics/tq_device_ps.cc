@@ -43,10 +43,18 @@ protected:
   void end_image() override;
 
 private:
-  static constexpr s_words words{
-      .path = "N ", .lone_path = " N ", .move = " M ", .line = " L ", .lone_line = " L S ", .stroke = "S ",
-      .last_corner = " L C F ", .fill = " C F ", .dash = "setdash ", .width = " setlinewidth ", .box = " RF ",
-      .top_first = false};
+  static constexpr s_words words{.path = "N ",
+                                 .lone_path = " N ",
+                                 .move = " M ",
+                                 .line = " L ",
+                                 .lone_line = " L S ",
+                                 .stroke = "S ",
+                                 .last_corner = " L C F ",
+                                 .fill = " C F ",
+                                 .dash = "setdash ",
+                                 .width = " setlinewidth ",
+                                 .box = " RF ",
+                                 .top_first = false};
   const char* orientation() const { return m_landscape ? "Landscape" : "Portrait"; }
 };
 
@@ -55,8 +63,8 @@ void c_device_ps::init() {
   m_page_count = 0;
   put_line(m_encapsulated ? "%!PS-Adobe-3.0 EPSF-3.0" : "%!PS-Adobe-3.0");
   put_line("%%LanguageLevel: 2");
-  put_line("%%BoundingBox: ", whole(72 * m_xoffset), " ", whole(72 * m_yoffset), " ", whole(72 * (m_xoffset + m_xsize)), " ",
-           whole(72 * (m_yoffset + m_ysize)));
+  put_line("%%BoundingBox: ", whole(72 * m_xoffset), " ", whole(72 * m_yoffset), " ", whole(72 * (m_xoffset + m_xsize)),
+           " ", whole(72 * (m_yoffset + m_ysize)));
   put_line("%%Title: TQ graphics");
   put_line("%%Creator: TQ 0.79a");
   const time_t now = time(nullptr);

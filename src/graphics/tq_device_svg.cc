@@ -21,9 +21,7 @@ public:
   void init() override;
   std::string help() override { return "Current graphics device: SVG\n"; }
   void set_defaults() override { c_file_device::set_defaults(20, 33); }
-  void erase(int color, e_erase mode) override {
-    c_file_device::erase(color, m_region_set ? mode : ERASE_ALL);
-  }
+  void erase(int color, e_erase mode) override { c_file_device::erase(color, m_region_set ? mode : ERASE_ALL); }
   void line_dev(double x0, double y0, double x1, double y1) override;
   void fill_dev(const double* x, const double* y) override;
   void polyfill_dev(int, const double*, const double*) override { throw c_error(err_not_implemented, ""); }
@@ -57,8 +55,8 @@ void c_device_svg::init() {
 // Every element takes its colour from the group that it is in.
 void c_device_svg::begin_colors(int color) {
   const s_rgb c = rgb(color);
-  const std::string value = "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," +
-                            std::to_string(c.blue) + ")\"";
+  const std::string value =
+      "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," + std::to_string(c.blue) + ")\"";
   put_line("</g>");
   put_line("<g stroke=" + value + " fill=" + value + " stroke-width=\"1\">");
 }

@@ -1,5 +1,5 @@
-// Texts of axes that are seen from the side. In the plane of the plot they would be too slanted to be read, so they face
-// the reader, outside of what the axes enclose.
+// Texts of axes that are seen from the side. In the plane of the plot they would be too slanted to be read, so they
+// face the reader, outside of what the axes enclose.
 #include <algorithm>
 #include <cmath>
 
@@ -19,8 +19,8 @@ struct s_vector {
   }
 };
 
-// The way off an axis: at a right angle to it, out of what the axes enclose, and a little back to the middle of the axis
-// at its ends, where the labels of another one begin. All in heights of the surface.
+// The way off an axis: at a right angle to it, out of what the axes enclose, and a little back to the middle of the
+// axis at its ends, where the labels of another one begin. All in heights of the surface.
 struct s_way_off {
   s_vector at;   // the point of the axis, given in normal coordinates
   s_vector way;  // from it, of length 1
@@ -63,7 +63,8 @@ void c_plot_axis::draw_beside(const std::string& text, const double* point, doub
   };
   const double x = keep_inside(off.at.x + way * off.way.x, width, shape);
   const double y = keep_inside(off.at.y + way * off.way.y, tall, 1);
-  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, x / shape, y, 0, 0, part * height, 5, angle);
+  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, x / shape, y, 0, 0, part * height, 5,
+                        angle);
 }
 
 void c_plot_axis::draw_title_beside(const double* point, double height) const {

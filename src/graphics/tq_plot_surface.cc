@@ -21,8 +21,10 @@ constexpr int column_of[] = {0, 1, 1, 0}, row_of[] = {0, 0, 1, 1};
 class c_horizon {
 public:
   explicit c_horizon(c_device* device)
-      : m_device(device), m_fine(device->m_kind == c_device::file ? 1 + 10000 / device->m_x_size : 1),
-        m_width(m_fine * device->m_x_size), m_height(m_fine * device->m_y_size),
+      : m_device(device),
+        m_fine(device->m_kind == c_device::file ? 1 + 10000 / device->m_x_size : 1),
+        m_width(m_fine * device->m_x_size),
+        m_height(m_fine * device->m_y_size),
         m_columns(m_width + 1, {m_height + 1, -1}) {}
 
   // Draws the visible parts of a line.
@@ -36,7 +38,9 @@ public:
   }
 
 private:
-  struct s_range { int low, high; };
+  struct s_range {
+    int low, high;
+  };
 
   // A steep line has several pixels in a column, which don't hide each other.
   bool is_visible(int x, int y) {
@@ -94,7 +98,9 @@ public:
   void draw_boxes();
 
 private:
-  struct s_cell { int i, j; };  // its first column and row
+  struct s_cell {
+    int i, j;  // its first column and row
+  };
   int point(s_cell c, int corner) const { return (c.j + row_of[corner]) * m_nx + c.i + column_of[corner]; }
   double x_at(int i, int j) const { return m_x[m_x_is_grid ? j * m_nx + i : i]; }
   double y_at(int i, int j) const { return m_y[m_y_is_grid ? j * m_nx + i : j]; }
@@ -108,16 +114,22 @@ private:
   c_device* const m_device;
   const int m_nx, m_ny;
   const double *const m_x, *const m_y, *const m_z;
-  const bool m_x_is_grid, m_y_is_grid;         // a value for each point, not for each column or row
-  std::vector<double> m_px, m_py, m_pz;        // the points as they are seen, in normal coordinates
-  int m_far = 0;                               // the farthest corner of the grid
-  bool m_by_rows = true;                       // its farther neighbour lies in the same row
+  const bool m_x_is_grid, m_y_is_grid;   // a value for each point, not for each column or row
+  std::vector<double> m_px, m_py, m_pz;  // the points as they are seen, in normal coordinates
+  int m_far = 0;                         // the farthest corner of the grid
+  bool m_by_rows = true;                 // its farther neighbour lies in the same row
 };
 
 c_surface::c_surface(c_plot_data& p)
-    : m_plot(p), m_device(p.m_device), m_nx(p.m_z.desc->extent(0)), m_ny(p.m_z.desc->extent(1)),
-      m_x(p.m_x.elems<double>()), m_y(p.m_y.elems<double>()), m_z(p.m_z.elems<double>()),
-      m_x_is_grid(p.m_x.nelem() > m_nx), m_y_is_grid(p.m_y.nelem() > m_ny) {
+    : m_plot(p),
+      m_device(p.m_device),
+      m_nx(p.m_z.desc->extent(0)),
+      m_ny(p.m_z.desc->extent(1)),
+      m_x(p.m_x.elems<double>()),
+      m_y(p.m_y.elems<double>()),
+      m_z(p.m_z.elems<double>()),
+      m_x_is_grid(p.m_x.nelem() > m_nx),
+      m_y_is_grid(p.m_y.nelem() > m_ny) {
   const size_t n = size_t(m_nx) * m_ny;
   m_px.resize(n), m_py.resize(n), m_pz.resize(n);
   for (int j = 0, k = 0; j < m_ny; ++j)
@@ -128,8 +140,8 @@ c_surface::c_surface(c_plot_data& p)
   find_far_corner();
 }
 
-// What hides what is decided by where the cells stand, not by how high they are: the corners are compared on the ground.
-// If the reader looks straight down on it, what is lower on the surface counts as nearer.
+// What hides what is decided by where the cells stand, not by how high they are: the corners are compared on the
+// ground. If the reader looks straight down on it, what is lower on the surface counts as nearer.
 void c_surface::find_far_corner() {
   double depth[4];
   for (int c = 0; c < 4; ++c) {
@@ -274,9 +286,12 @@ bool draw_surface_frame(c_plot_data& p) {
 void c_plot_data::surface() {
   if (!draw_surface_frame(*this)) return;
   c_surface surface(*this);
-  if (m_n_args != 1) surface.draw_cells(c_device::FILL_FLAT);
-  else if (m_lego) surface.draw_boxes();
-  else surface.draw_mesh();
+  if (m_n_args != 1)
+    surface.draw_cells(c_device::FILL_FLAT);
+  else if (m_lego)
+    surface.draw_boxes();
+  else
+    surface.draw_mesh();
 }
 
 void c_plot_data::shade_surf() {
