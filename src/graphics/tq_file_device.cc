@@ -7,7 +7,7 @@ namespace tq {
 
 namespace {
 
-constexpr double largest_size = 100000;
+constexpr double largest_size = 10000;
 
 }  // namespace
 
@@ -22,8 +22,8 @@ bool c_file_device::open_file(unsigned line_width) {
     for (double* value : {&m_xsize, &m_ysize, &m_xoffset, &m_yoffset}) *value /= 2.54;
   m_inches = 1;
   if (m_encapsulated) m_xoffset = m_yoffset = 0;
-  m_x_size = whole(m_xsize * m_units_per_inch);
-  m_y_size = whole(m_ysize * m_units_per_inch);
+  m_x_size = std::max(whole(m_xsize * m_units_per_inch), 1);
+  m_y_size = std::max(whole(m_ysize * m_units_per_inch), 1);
   m_unit.open(m_filename, c_file_unit::file_write);
   m_unit.width = line_width;
   return true;

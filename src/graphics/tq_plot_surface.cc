@@ -22,7 +22,7 @@ class c_horizon {
 public:
   explicit c_horizon(c_device* device)
       : m_device(device),
-        m_fine(device->m_kind == c_device::file ? 1 + 10000 / device->m_x_size : 1),
+        m_fine(device->m_kind == c_device::file ? 1 + 10000 / std::max(device->m_x_size, device->m_y_size) : 1),
         m_width(m_fine * device->m_x_size),
         m_height(m_fine * device->m_y_size),
         m_columns(m_width + 1, {m_height + 1, -1}) {}
