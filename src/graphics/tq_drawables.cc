@@ -17,7 +17,7 @@ void c_drawables::refresh(double seconds) {
 }
 
 c_drawable* c_drawables::get() {
-  if (current < 0) set_window(0);
+  if (current < 0 || !c_window_system::get()) set_window(0);  // refused, when the display was lost
   return get(current);
 }
 

@@ -19,20 +19,17 @@ static void end_on_interrupt(void*) {
 }
 
 std::string ask(const std::string& text, const std::vector<std::string>& buttons) {
-  const bool has_cancel = std::find(buttons.begin(), buttons.end(), "CANCEL") != buttons.end();
-  const bool is_question = buttons.back() == "NO";
-  // The toolkit numbers the buttons from the right: Enter presses the last.
-  const char* const last = buttons[0].c_str();
+  // The toolkit has places for three. Enter presses the middle one, which a single button takes.
+  const char* places[3] = {};
+  for (const std::string& b : buttons)
+    places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   Fl::add_timeout(0.1, end_on_interrupt);
-  const int pressed = fl_choice("%s", is_question ? "NO" : nullptr, has_cancel ? "CANCEL" : nullptr, last,
-                                plain_text(text).c_str());
+  const int pressed = fl_choice("%s", places[0], places[1], places[2], plain_text(text).c_str());
   Fl::remove_timeout(end_on_interrupt);
   check_interrupt();
-  if (pressed == 2) return last;
-  if (pressed == 1) return "CANCEL";
-  // Escape counts as the first button, whether there is one or not.
-  if (Fl::event_key() == FL_Escape || !is_question) return has_cancel ? "CANCEL" : is_question ? "NO" : last;
-  return "NO";
+  // Escape counts as the first place, whether there is a button or not.
+  const bool is_escape = pressed == 0 && Fl::event_key() == FL_Escape;
+  return places[(is_escape && places[1]) || !places[pressed] ? 1 : pressed];
 }
 
 std::vector<std::string> pick_files() {

@@ -5,8 +5,7 @@
 
 namespace tq {
 
-// The text on the button that was pressed. The first is the one that Enter presses; up to three, with CANCEL in the
-// middle.
+// The text on the button that was pressed: of one, or of OK or YES, CANCEL and NO.
 std::string ask(const std::string& text, const std::vector<std::string>& buttons);
 std::vector<std::string> pick_files();
 
