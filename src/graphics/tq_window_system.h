@@ -8,6 +8,7 @@
 
 namespace tq {
 
+class c_console;
 class c_drawable;
 
 class c_window_system {
@@ -27,6 +28,7 @@ public:
                                                   const std::string& title) = 0;
   virtual std::shared_ptr<c_drawable> make_pixmap(int index, int xsize, int ysize) = 0;
 
+  virtual c_console& console() = 0;  // opened at the first call
   // Dialogs wait for the answer: the text of the button, or the chosen files.
   virtual std::string ask(const std::string& text, const std::vector<std::string>& buttons) = 0;
   virtual std::vector<std::string> pick_files() = 0;

@@ -15,6 +15,7 @@
 
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
+#include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_system.h"
@@ -25,30 +26,72 @@ int c_input_command::ms_hist = 1;
 
 static const char blanks[] = " \t\r\f\v\n";
 
-struct c_input_command::s_editor {
-  EditLine* editor = nullptr;
-  History* history = nullptr;
-  HistEvent event;
-  FILE* const screen = isatty(STDOUT_FILENO) ? stdout : stderr;
-  std::string prompt;
-  std::string history_file;
+// The lines typed so far, in this session and before.
+class c_history {
+public:
+  History* const list = history_init();
 
-  s_editor();
-  ~s_editor();
+  c_history() {
+    if (!list) throw c_error(err_never_happens, "EditLine history");
+    ::history(list, &m_event, H_SETSIZE, 1000);
+    const std::string home = c_osdep::get_home();
+    if (!c_input_command::ms_hist || home.empty()) return;
+    m_file = home + "/.tq_history";
+    ::history(list, &m_event, H_LOAD, m_file.c_str());
+  }
+  ~c_history() { history_end(list); }
   void keep(const char* line);
-  void save_history();
-  // A line typed behind the prompt; false at the end of the input.
-  bool read_line(std::string& line);
+  std::vector<std::string> lines();  // without their ends, the oldest first
+
+private:
+  void save();
+  HistEvent m_event;
+  std::string m_file;
+};
+
+// Where lines are typed: a terminal or the console window.
+struct c_input_command::s_editor {
+  std::string prompt;
+  c_history history;
+
+  virtual ~s_editor() = default;
+  // A line typed behind the prompt; false at the end of the input and after Ctrl-C.
+  virtual bool read_line(std::string& line) = 0;
+  virtual int read_key(bool wait) = 0;
+  virtual void end_line() const {}
+  virtual bool shows_output() const { return true; }  // else the output goes elsewhere
+};
+
+struct s_console_editor : c_input_command::s_editor {
+  s_console_editor() { c_console::get()->set_history(history.lines()); }
+  bool read_line(std::string& line) override {
+    if (!c_console::get()->read_line(prompt, line)) return false;
+    g_session->out->column = g_session->err->column = 0;
+    history.keep((line + "\n").c_str());
+    return true;
+  }
+  int read_key(bool wait) override { return c_console::get()->read_key(wait); }
+};
+
+struct s_terminal_editor : c_input_command::s_editor {
+  EditLine* editor = nullptr;
+  FILE* const screen = isatty(STDOUT_FILENO) ? stdout : stderr;
+
+  s_terminal_editor();
+  ~s_terminal_editor() override { el_end(editor); }
+  bool read_line(std::string& line) override;
+  int read_key(bool wait) override;
+  bool shows_output() const override { return screen == stdout; }
   // After a line end that was typed, not written.
   void begin_line() const {
     if (screen == stdout) g_session->out->column = 0;
     g_session->err->column = 0;
   }
-  void end_line() const {
+  void end_line() const override {
     fputc('\n', screen);
     fflush(screen);
   }
-  static s_editor& of(EditLine* editor);
+  static s_terminal_editor& of(EditLine* editor);
   static const char* get_prompt(EditLine* editor);
   static int get_char(EditLine* editor, wchar_t* c);
   static void show_again(EditLine* editor);
@@ -56,22 +99,50 @@ struct c_input_command::s_editor {
   static int leave_line(EditLine* editor);
 };
 
-c_input_command::s_editor& c_input_command::s_editor::of(EditLine* editor) {
-  s_editor* self = nullptr;
+void c_history::keep(const char* line) {
+  if (!c_input_command::ms_hist || !line[strspn(line, blanks)]) return;
+  ::history(list, &m_event, H_ENTER, line);
+  if (!m_file.empty()) save();
+}
+
+// The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
+void c_history::save() {
+  std::error_code failed;
+  const std::string linked = std::filesystem::canonical(m_file, failed);
+  const std::string file = failed ? m_file : linked;
+  std::string draft = file + ".XXXXXX";
+  const int fd = mkstemp(draft.data());
+  if (fd < 0) return;
+  FILE* const out = fdopen(fd, "w");
+  const bool is_written = ::history(list, &m_event, H_SAVE_FP, out) >= 0;
+  if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
+}
+
+std::vector<std::string> c_history::lines() {
+  std::vector<std::string> lines;
+  for (int found = ::history(list, &m_event, H_LAST); found >= 0; found = ::history(list, &m_event, H_PREV)) {
+    lines.push_back(m_event.str);
+    if (!lines.back().empty() && lines.back().back() == '\n') lines.back().pop_back();
+  }
+  return lines;
+}
+
+s_terminal_editor& s_terminal_editor::of(EditLine* editor) {
+  s_terminal_editor* self = nullptr;
   el_get(editor, EL_CLIENTDATA, &self);
   return *self;
 }
 
-const char* c_input_command::s_editor::get_prompt(EditLine* editor) { return of(editor).prompt.c_str(); }
+const char* s_terminal_editor::get_prompt(EditLine* editor) { return of(editor).prompt.c_str(); }
 
 // Writes the prompt and the typed text over themselves.
-void c_input_command::s_editor::show_again(EditLine* editor) {
+void s_terminal_editor::show_again(EditLine* editor) {
   fputc('\r', of(editor).screen);
   el_set(editor, EL_REFRESH);
 }
 
 // What has been typed stays on the screen; the next prompt stands below it.
-int c_input_command::s_editor::leave_line(EditLine* editor) {
+int s_terminal_editor::leave_line(EditLine* editor) {
   const LineInfo* typed = el_line(editor);
   el_cursor(editor, int(typed->lastchar - typed->cursor));
   show_again(editor);
@@ -81,7 +152,7 @@ int c_input_command::s_editor::leave_line(EditLine* editor) {
 }
 
 // The next character typed. The editor's own reading would go on after Ctrl-C, which ends the line here.
-int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
+int s_terminal_editor::get_char(EditLine* editor, wchar_t* c) {
   mbstate_t state = {};
   for (;;) {
     if (!c_signal::wait_for_input(STDIN_FILENO)) {
@@ -101,7 +172,7 @@ int c_input_command::s_editor::get_char(EditLine* editor, wchar_t* c) {
 }
 
 // After the shell had the terminal its mode is another one, and after a change of its size the line breaks elsewhere.
-void c_input_command::s_editor::take_terminal(EditLine* editor) {
+void s_terminal_editor::take_terminal(EditLine* editor) {
   if (!std::exchange(c_signal::terminal, 0)) return;
   el_resize(editor);
   el_set(editor, EL_PREP_TERM, 0);
@@ -109,69 +180,38 @@ void c_input_command::s_editor::take_terminal(EditLine* editor) {
   show_again(editor);
 }
 
-c_input_command::s_editor::s_editor() {
+s_terminal_editor::s_terminal_editor() {
   // The editor asks the locale for the characters. Without one it would pass over all that are not ASCII.
   setlocale(LC_CTYPE, "");
   if (MB_CUR_MAX == 1) setlocale(LC_CTYPE, "C.UTF-8");
   editor = el_init("TQ", stdin, screen, stderr);
   if (!editor) throw c_error(err_never_happens, "EditLine editline");
-  history = history_init();
-  if (!history) throw c_error(err_never_happens, "EditLine history");
   el_set(editor, EL_CLIENTDATA, this);
   el_set(editor, EL_PROMPT, get_prompt);
   el_set(editor, EL_GETCFN, get_char);
   el_set(editor, EL_EDITOR, "emacs");
   el_set(editor, EL_BIND, "^I", "ed-insert", nullptr);  // tabs of pasted code stay in it
-  ::history(history, &event, H_SETSIZE, 1000);
-  el_set(editor, EL_HIST, ::history, history);
-  const std::string home = c_osdep::get_home();
-  if (ms_hist && !home.empty()) {
-    history_file = home + "/.tq_history";
-    ::history(history, &event, H_LOAD, history_file.c_str());
-  }
+  el_set(editor, EL_HIST, ::history, history.list);
   el_source(editor, nullptr);
   c_signal::handle_terminal();
 }
 
-c_input_command::s_editor::~s_editor() {
-  history_end(history);
-  el_end(editor);
-}
-
-void c_input_command::s_editor::keep(const char* line) {
-  if (!ms_hist || !line[strspn(line, blanks)]) return;
-  ::history(history, &event, H_ENTER, line);
-  if (!history_file.empty()) save_history();
-}
-
-// The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
-void c_input_command::s_editor::save_history() {
-  std::error_code failed;
-  const std::string linked = std::filesystem::canonical(history_file, failed);
-  const std::string file = failed ? history_file : linked;
-  std::string draft = file + ".XXXXXX";
-  const int fd = mkstemp(draft.data());
-  if (fd < 0) return;
-  FILE* const out = fdopen(fd, "w");
-  const bool is_written = ::history(history, &event, H_SAVE_FP, out) >= 0;
-  if (fclose(out) != 0 || !is_written || rename(draft.c_str(), file.c_str()) != 0) unlink(draft.c_str());
-}
-
-bool c_input_command::s_editor::read_line(std::string& line) {
+bool s_terminal_editor::read_line(std::string& line) {
   c_signal::terminal = 0;
   el_set(editor, EL_PREP_TERM, 1);  // before the prompt invites to type: a Ctrl-D that comes earlier would be lost
   int n;
   const char* text = el_gets(editor, &n);
   begin_line();
   if (!text || n <= 0) return false;
-  keep(text);
+  history.keep(text);
   line = text;
   if (line.back() == '\n') line.pop_back();
   return true;
 }
 
 c_input_command::c_input_command() {
-  if (isatty(STDIN_FILENO) && (isatty(STDOUT_FILENO) || isatty(STDERR_FILENO))) m.reset(new s_editor);
+  if (c_console::get()) m.reset(new s_console_editor);
+  else if (isatty(STDIN_FILENO) && (isatty(STDOUT_FILENO) || isatty(STDERR_FILENO))) m.reset(new s_terminal_editor);
 }
 
 c_input_command::~c_input_command() = default;
@@ -216,7 +256,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
       if (c_signal::ending) return 0;
       if (!c_signal::sigint) {
         // What follows would stand behind the prompt. The session itself ends the last line of its output.
-        if (m && (mode == 2 || continued || m->screen != stdout)) m->end_line();
+        if (m && (mode == 2 || continued || !m->shows_output())) m->end_line();
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
@@ -229,10 +269,14 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   return 1;
 }
 
-// The terminal hands over single keys only while one is waited for.
-int c_input_command::get_kbrd(int) {
+int c_input_command::get_kbrd(int wait) {
+  if (m) return m->read_key(wait);
   unsigned char key;
-  if (!m) return c_stream::standard_input().read(&key, 1) == 1 ? key : -1;
+  return c_stream::standard_input().read(&key, 1) == 1 ? key : -1;
+}
+
+// The terminal hands over single keys only while one is waited for.
+int s_terminal_editor::read_key(bool) {
   termios before;
   tcgetattr(STDIN_FILENO, &before);
   termios single = before;
@@ -242,6 +286,7 @@ int c_input_command::get_kbrd(int) {
   bool is_ready;
   do tcsetattr(STDIN_FILENO, TCSANOW, &single);  // again after the shell had the terminal
   while (!(is_ready = c_signal::wait_for_input(STDIN_FILENO)) && !c_signal::sigint);
+  unsigned char key;
   const bool found = is_ready && ::read(STDIN_FILENO, &key, 1) == 1;
   tcsetattr(STDIN_FILENO, TCSANOW, &before);
   return found ? key : -1;

@@ -16,7 +16,7 @@ struct s_fmt_code;
 class c_file_unit {
 public:
   enum e_mode {
-    closed = 0, std_in = 1, std_out = 2, gui_in = 3, gui_out = 4, file_read = 5, file_write = 6, file_update = 7,
+    closed = 0, std_in = 1, std_out = 2, file_read = 5, file_write = 6, file_update = 7,
     gzip_read = 8, gzip_write = 9, string_read = 10, string_write = 11,
     // added to a mode of open(name, mode)
     truncate = 64, append = 128
@@ -169,10 +169,10 @@ public:
   int get_kbrd(int wait);  // one key; negative when there is none
 
   static int ms_hist;
+  struct s_editor;  // the terminal or the console window
 
 private:
   int skips_line();
-  struct s_editor;
   std::unique_ptr<s_editor> m;
 };
 

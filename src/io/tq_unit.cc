@@ -7,6 +7,7 @@
 
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
+#include "io/tq_console.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -16,6 +17,29 @@ c_file_unit* c_file_unit::ms_journal = nullptr;
 namespace {
 
 constexpr unsigned default_width = 80;
+
+}  // namespace
+
+namespace {
+
+// Output that the console window shows.
+class c_console_stream : public c_stream {
+public:
+  c_console_stream() : c_stream(4096) {}
+  bool flush() override {
+    const bool done = c_stream::flush();
+    c_console::get()->refresh();
+    return done;
+  }
+  int64_t size() override { return 0; }
+
+protected:
+  int64_t get(char*, size_t, int64_t) override { return -1; }
+  int64_t put(const char* data, size_t n, int64_t) override {
+    c_console::get()->write(data, n);
+    return int64_t(n);
+  }
+};
 
 }  // namespace
 
@@ -96,7 +120,8 @@ void c_file_unit::open(e_mode kind) {
     name = "<STDIN>";
     return;
   }
-  start(kind, c_stream::open_channel(number == -2 ? STDERR_FILENO : STDOUT_FILENO));
+  start(kind, c_console::get() ? std::make_unique<c_console_stream>()
+                               : c_stream::open_channel(number == -2 ? STDERR_FILENO : STDOUT_FILENO));
   name = number == -2 ? "<STDERR>" : "<STDOUT>";
 }
 
@@ -207,7 +232,7 @@ void c_file_unit::set_transfer_count(c_data* v) {
 void c_file_unit::check_write() const {
   switch (m->kind) {
     case closed: throw c_error(err_not_opened, 0, number);
-    case std_in: case gui_in: case file_read: case gzip_read: case string_read:
+    case std_in: case file_read: case gzip_read: case string_read:
       throw c_error(err_can_not_write, 0, number);
     default: return;
   }
@@ -314,7 +339,7 @@ void c_file_unit::write_nl(const std::string& text) {
 void c_file_unit::check_read() const {
   switch (m->kind) {
     case closed: throw c_error(err_not_opened, 0, number);
-    case std_out: case gui_out: case file_write: case gzip_write: case string_write:
+    case std_out: case file_write: case gzip_write: case string_write:
       throw c_error(err_can_not_read, 0, number);
     default: return;
   }

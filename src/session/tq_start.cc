@@ -12,6 +12,7 @@
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
+#include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
 #include "session/tq_system.h"
@@ -78,8 +79,7 @@ static void read_options(int argc, char** argv) {
     std::fputs(help_text, stdout);
     std::exit(0);
   }
-  for (const char* missing : {"daemon", "gui"})
-    if (options.get_int_opt(missing)) throw c_error(err_not_implemented, std::string("--") + missing);
+  if (options.get_int_opt("daemon")) throw c_error(err_not_implemented, "--daemon");
   if (options.get_int_opt("no-history")) c_input_command::ms_hist = 0;
 }
 
@@ -140,6 +140,7 @@ static void start(int argc, char** argv) {
   if (c_session::ms_tqdir.empty()) throw c_error(err_internal, "TQ_DIR not set");
   c_session::ms_startup = startup_files();
 
+  if (c_session::ms_options->get_int_opt("gui")) c_console::open();
   c_session* session = new c_session;
   c_spare_memory();  // sets it aside
   print_banner(session->err);

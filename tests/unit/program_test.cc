@@ -183,10 +183,12 @@ TEST_F(program, options_that_end_it) {
   EXPECT_EQ(undefined.status, 1);
   EXPECT_EQ(undefined.out, "option not defined: --nothing=1\n");
 
-  for (const char* later : {"--gui", "--daemon"}) {
-    const s_result r = run({later});
+  const struct { const char *option, *error; } refused[] = {
+      {"--gui", "can not open display: "}, {"--daemon", "not implemented yet: --daemon"}};
+  for (const auto& [option, error] : refused) {
+    const s_result r = run({option});
     EXPECT_EQ(r.status, 1);
-    EXPECT_EQ(r.err, std::string("% Error: not implemented yet: ") + later + "\n");
+    EXPECT_EQ(r.err, std::string("% Error: ") + error + "\n");
   }
   EXPECT_EQ(run({}, "", {"TQ_DIR="}).status, 1);
 }

@@ -16,11 +16,17 @@ static bool refused = false;
 
 bool c_display::is_lost() { return lost; }
 
+Display* c_display::connect(const std::string& name) {
+  const char* const chosen = name.empty() ? nullptr : name.c_str();
+  Display* const display = XOpenDisplay(chosen);
+  if (!display) throw c_error(err_can_not_open_display, XDisplayName(chosen));
+  XSetIOErrorExitHandler(display, [](Display*, void*) {}, nullptr);
+  return display;
+}
+
 // The toolkit's own way to open a display ends the process when there is none, and Xlib's own handlers end it at the
 // first error.
 void c_display::open(const std::string& name) {
-  Display* const display = XOpenDisplay(name.empty() ? nullptr : name.c_str());
-  if (!display) throw c_error(err_can_not_open_display, XDisplayName(name.empty() ? nullptr : name.c_str()));
   XSetErrorHandler([](Display*, XErrorEvent*) {
     refused = true;
     return 0;
@@ -29,9 +35,11 @@ void c_display::open(const std::string& name) {
     lost = true;
     return 0;
   });
-  XSetIOErrorExitHandler(display, [](Display*, void*) {}, nullptr);
-  fl_open_display(display);
+  fl_open_display(connect(name));
   Fl::visual(FL_RGB);
+  // The toolkit asks for a font called "screen", which hardly any machine has: it shall have a fixed width.
+  Fl::set_font(FL_SCREEN, " mono");
+  Fl::set_font(FL_SCREEN_BOLD, "Bmono");
 }
 
 bool c_display::has_failed() {

@@ -4,11 +4,14 @@
 #include <poll.h>
 #include <string>
 
+struct _XDisplay;  // Display in the headers of X
+
 namespace tq {
 
 class c_display {
 public:
   static void open(const std::string& name);  // error 41
+  static _XDisplay* connect(const std::string& name);  // another connection; error 41
   static bool is_lost();
   // Serves the windows until one of the channels is ready, or for this long. False once the display is lost.
   static bool wait(pollfd* channels, int n, double seconds);

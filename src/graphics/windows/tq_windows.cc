@@ -3,6 +3,7 @@
 #include <FL/x.H>
 
 #include "graphics/tq_window_system.h"
+#include "graphics/windows/tq_console_window.h"
 #include "graphics/windows/tq_dialogs.h"
 #include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_window.h"
@@ -27,6 +28,11 @@ public:
 
   std::shared_ptr<c_drawable> make_pixmap(int index, int xsize, int ysize) override {
     return std::make_shared<c_drawable>(c_drawable::pixmap, index, make_image(xsize, ysize));
+  }
+
+  c_console& console() override {
+    static c_console_window* const console = new c_console_window;  // until the process ends
+    return *console;
   }
 
   std::string ask(const std::string& text, const std::vector<std::string>& buttons) override {
