@@ -87,6 +87,7 @@ protected:
 private:
   static c_drawables& drawables() { return g_session->graphics->drawables; }
   s_pixel pixel(double x, double y) const { return {short(x), short(m_y_size - 1 - int(y))}; }
+  c_drawable& take_drawable();
   int line_width() const { return int(std::min(m_line_thick, 1000.)); }
   void stroke();
   void set_line();
@@ -94,7 +95,7 @@ private:
   void copy(c_data* value);
   void set_function(c_data* value);
 
-  c_canvas* m_canvas = nullptr;  // between init and fini
+  c_canvas* m_canvas = nullptr;  // the image of the drawable that was taken last
   c_stroke m_stroke;
   int m_function = x_copy;
 };
@@ -114,18 +115,23 @@ std::string c_device_xwin::help() {
          (m_decomposed ? "Decomposed" : "Combined") + "\nGraphics Function: " + std::to_string(m_function) + "\n";
 }
 
-// A window may have been closed or resized by now, but not from here to the end of the drawing.
+// The window may have been closed or resized by now, but stays as it is from here to the end of the drawing.
 bool c_device_xwin::is_ready() {
   c_drawables::refresh(0);
-  return drawables().get()->is_visible();
+  return take_drawable().is_visible();
 }
 
-void c_device_xwin::init() {
+c_drawable& c_device_xwin::take_drawable() {
   c_drawable& drawable = *drawables().get();
   m_canvas = drawable.image.get();
   m_x_size = *sysvar<int32_t>("D", "X_SIZE") = *sysvar<int32_t>("D", "X_VSIZE") = m_canvas->width();
   m_y_size = *sysvar<int32_t>("D", "Y_SIZE") = *sysvar<int32_t>("D", "Y_VSIZE") = m_canvas->height();
   *sysvar<int32_t>("D", "WINDOW") = drawable.index;
+  return drawable;
+}
+
+void c_device_xwin::init() {
+  take_drawable();
   m_stroke = {};
   m_line_style = 0;
   m_line_thick = 0;

@@ -98,6 +98,7 @@ void c_image::copy(const c_canvas& from, int from_x, int from_y, int width, int 
 
 // Where only one channel is written, it replaces what was there, and the others stay.
 void c_image::put_pixels(int x, int y, int width, int height, const unsigned char* pixels, int channel) {
+  if (channel && fl_visual->depth < 24) throw c_error(err_channel);
   change(x, y, x + width - 1, y + height - 1);
   const t_ximage image(XCreateImage(fl_display, fl_visual->visual, fl_visual->depth, ZPixmap, 0, nullptr, width, height,
                                     32, 0));
@@ -117,6 +118,7 @@ void c_image::put_pixels(int x, int y, int width, int height, const unsigned cha
 }
 
 void c_image::get_pixels(int x, int y, int width, int height, unsigned char* pixels) const {
+  if (fl_visual->depth < 24) throw c_error(err_channel);
   const t_ximage image(XGetImage(fl_display, m_pixmap, x, y, width, height, AllPlanes, ZPixmap));
   if (!image) throw c_error(err_channel);
   const Visual& visual = *fl_visual->visual;  // images of pixmaps name no masks
