@@ -58,8 +58,10 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::str
     if (c_window* const owner = static_cast<c_view*>(view)->owner) g_session->graphics->drawables.remove(owner->index);
   });
   m_view->show();
-  // The toolkit leaves room for a title bar, of which only the window manager knows.
-  XMoveWindow(fl_display, fl_xid(m_view), x, y);
+  // The toolkit leaves room for a title bar at the edges of the screen, even if nobody is there who draws one.
+  const std::string manager = "WM_S" + std::to_string(fl_screen);
+  if (XGetSelectionOwner(fl_display, XInternAtom(fl_display, manager.c_str(), False)) == None)
+    XMoveWindow(fl_display, fl_xid(m_view), x, y);
   show_changes();
 }
 

@@ -6,6 +6,7 @@
 #include "graphics/windows/tq_console_window.h"
 #include "graphics/windows/tq_dialogs.h"
 #include "graphics/windows/tq_display.h"
+#include "graphics/windows/tq_widget_views.h"
 #include "graphics/windows/tq_window.h"
 
 namespace tq {
@@ -29,6 +30,12 @@ public:
   std::shared_ptr<c_drawable> make_pixmap(int index, int xsize, int ysize) override {
     return std::make_shared<c_drawable>(c_drawable::pixmap, index, make_image(xsize, ysize));
   }
+
+  std::unique_ptr<c_base_view> make_base(const s_place& place, const std::string& title,
+                                         std::function<void()> closed) override {
+    return std::make_unique<c_fltk_base>(place, title, std::move(closed));
+  }
+  s_extent measure(const std::string& text) override { return tq::measure(text); }
 
   c_console& console() override {
     static c_console_window* const console = new c_console_window;  // until the process ends

@@ -1,0 +1,180 @@
+// Widgets as the toolkit shows them. Handlers only tell what has happened: they run inside the toolkit.
+#include "graphics/windows/tq_widget_views.h"
+
+#include <FL/Fl.H>
+#include <FL/Fl_Box.H>
+#include <FL/Fl_Button.H>
+#include <FL/Fl_Menu_Button.H>
+#include <FL/Fl_Text_Display.H>
+#include <FL/Fl_Value_Slider.H>
+#include <FL/fl_draw.H>
+
+#include <algorithm>
+
+#include "graphics/tq_graphics.h"
+#include "graphics/windows/tq_label.h"
+#include "graphics/windows/tq_window.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+namespace {
+
+class c_label : public Fl_Box, public c_widget_view {
+public:
+  c_label(const s_place& p, const std::string& text) : Fl_Box(p.x, p.y, p.width, p.height) {
+    box(FL_NO_BOX);
+    copy_label(plain_text(text).c_str());
+  }
+};
+
+class c_text : public Fl_Text_Display, public c_widget_view {
+public:
+  c_text(const s_place& p, const std::string& text) : Fl_Text_Display(p.x, p.y, p.width, p.height) {
+    textfont(FL_SCREEN);
+    buffer(m_text);
+    set_text(text);
+  }
+  ~c_text() override { buffer(nullptr); }
+  void set_text(const std::string& text) override { m_text.text(text.c_str()); }
+
+private:
+  Fl_Text_Buffer m_text;
+};
+
+class c_button : public Fl_Button, public c_widget_view {
+public:
+  c_button(const s_place& p, const std::string& text, std::function<void()> pressed)
+      : Fl_Button(p.x, p.y, p.width, p.height), m_pressed(std::move(pressed)) {
+    set_text(text);
+  }
+  void set_text(const std::string& text) override { copy_label(plain_text(text, true).c_str()); }
+  // Who changes his mind moves away before he lets go.
+  int handle(int event) override {
+    if (event == FL_RELEASE && Fl::event_button() == FL_LEFT_MOUSE && Fl::event_inside(this)) m_pressed();
+    return Fl_Button::handle(event);
+  }
+
+private:
+  const std::function<void()> m_pressed;
+};
+
+class c_slider : public Fl_Value_Slider, public c_widget_view {
+public:
+  c_slider(const s_place& p, double minimum, double maximum, double value, std::function<void(double)> moved)
+      : Fl_Value_Slider(p.x, p.y, p.width, p.height), m_moved(std::move(moved)) {
+    type(FL_HOR_SLIDER);
+    bounds(minimum, maximum);
+    precision(0);
+    this->value(value);
+  }
+  double set_value(double value) override {
+    this->value(clamp(value));
+    return this->value();
+  }
+  int handle(int event) override {
+    if (event == FL_RELEASE) m_moved(value());
+    return Fl_Value_Slider::handle(event);
+  }
+
+private:
+  const std::function<void(double)> m_moved;
+};
+
+class c_droplist : public Fl_Menu_Button, public c_widget_view {
+public:
+  c_droplist(const s_place& p, const std::vector<std::string>& items, std::function<void(int)> chosen)
+      : Fl_Menu_Button(p.x, p.y, p.width, p.height), m_chosen(std::move(chosen)) {
+    set_items(items);
+    callback([](Fl_Widget* w, void*) { static_cast<c_droplist*>(w)->choose(); });
+  }
+  void set_items(const std::vector<std::string>& items) override {
+    m_texts.clear();
+    for (const std::string& item : items) m_texts.push_back(plain_text(item, true));
+    std::vector<Fl_Menu_Item> entries(items.size() + 1, Fl_Menu_Item());
+    for (size_t i = 0; i < items.size(); ++i) entries[i].text = m_texts[i].c_str();
+    menu(nullptr);
+    m_entries = std::move(entries);
+    menu(m_entries.data());
+    copy_label(m_texts.empty() ? "" : m_texts[0].c_str());
+  }
+
+private:
+  void choose() {
+    const std::string& text = m_texts[value()];
+    m_chosen(int(std::find(m_texts.begin(), m_texts.end(), text) - m_texts.begin()));
+    copy_label(text.c_str());
+  }
+  const std::function<void(int)> m_chosen;
+  std::vector<std::string> m_texts;
+  std::vector<Fl_Menu_Item> m_entries;  // the last is empty
+};
+
+class c_base_window : public Fl_Window {
+public:
+  c_base_window(const s_place& p, std::function<void()> closed)
+      : Fl_Window(p.x, p.y, p.width, p.height), m_closed(std::move(closed)) {
+    end();
+    callback([](Fl_Widget* w, void*) { static_cast<c_base_window*>(w)->m_closed(); });
+  }
+  // The toolkit closes windows on Escape.
+  int handle(int event) override {
+    return event == FL_SHORTCUT && Fl::event_key() == FL_Escape ? 1 : Fl_Window::handle(event);
+  }
+
+private:
+  const std::function<void()> m_closed;
+};
+
+}  // namespace
+
+c_fltk_base::c_fltk_base(const s_place& place, const std::string& title, std::function<void()> closed,
+                         Fl_Group* parent) {
+  Fl_Group::current(nullptr);
+  m_window = new c_base_window(place, std::move(closed));
+  m_window->copy_label(title.c_str());
+  m_window->xclass("TQ");
+  if (parent) parent->add(m_window);
+}
+
+// The toolkit may be busy with the window or something in it.
+c_fltk_base::~c_fltk_base() {
+  m_window->hide();
+  Fl::delete_widget(m_window);
+}
+
+c_widget_view* c_fltk_base::add_label(const s_place& place, const std::string& text) {
+  return add(new c_label(place, text));
+}
+c_widget_view* c_fltk_base::add_text(const s_place& place, const std::string& text) {
+  return add(new c_text(place, text));
+}
+c_widget_view* c_fltk_base::add_button(const s_place& place, const std::string& text, std::function<void()> pressed) {
+  return add(new c_button(place, text, std::move(pressed)));
+}
+c_widget_view* c_fltk_base::add_slider(const s_place& place, double minimum, double maximum, double value,
+                                       std::function<void(double)> moved) {
+  return add(new c_slider(place, minimum, maximum, value, std::move(moved)));
+}
+c_widget_view* c_fltk_base::add_droplist(const s_place& place, const std::vector<std::string>& items,
+                                         std::function<void(int)> chosen) {
+  return add(new c_droplist(place, items, std::move(chosen)));
+}
+
+void c_fltk_base::add_drawing(const s_place& place, int index) {
+  m_window->begin();
+  g_session->graphics->drawables.list.push_back(
+      std::make_shared<c_window>(index, place.x, place.y, place.width, place.height));
+  m_window->end();
+}
+
+std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_place& place) {
+  return std::make_unique<c_fltk_base>(place, "", [] {}, m_window);
+}
+
+s_extent measure(const std::string& text) {
+  if (fl_height() < 1) fl_font(FL_HELVETICA, FL_NORMAL_SIZE);
+  return {fl_width(text.c_str()), double(fl_height())};
+}
+
+}  // namespace tq

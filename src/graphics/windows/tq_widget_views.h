@@ -1,0 +1,38 @@
+// Widgets as the toolkit shows them.
+#pragma once
+#include <FL/Fl_Window.H>
+
+#include "widgets/tq_widget_view.h"
+
+namespace tq {
+
+class c_fltk_base : public c_base_view {
+public:
+  // Without a parent it is a window of its own, which tells when the user wants to close it.
+  c_fltk_base(const s_place& place, const std::string& title, std::function<void()> closed, Fl_Group* parent = nullptr);
+  ~c_fltk_base() override;
+
+  c_widget_view* add_label(const s_place& place, const std::string& text) override;
+  c_widget_view* add_text(const s_place& place, const std::string& text) override;
+  c_widget_view* add_button(const s_place& place, const std::string& text, std::function<void()> pressed) override;
+  c_widget_view* add_slider(const s_place& place, double minimum, double maximum, double value,
+                            std::function<void(double)> moved) override;
+  c_widget_view* add_droplist(const s_place& place, const std::vector<std::string>& items,
+                              std::function<void(int)> chosen) override;
+  void add_drawing(const s_place& place, int index) override;
+  std::unique_ptr<c_base_view> add_base(const s_place& place) override;
+  void show() override { m_window->show(); }
+
+private:
+  template <class T>
+  T* add(T* widget) {
+    m_window->add(widget);
+    return widget;
+  }
+  Fl_Window* m_window;
+};
+
+// The room that a text takes on labels and buttons.
+s_extent measure(const std::string& text);
+
+}  // namespace tq
