@@ -1,4 +1,4 @@
-// The state of all graphics, which the session owns: the devices, the current one, and the windows.
+// The state of all graphics, which the session owns: the devices, the current one, the windows and the widgets.
 #pragma once
 #include <map>
 #include <memory>
@@ -8,6 +8,8 @@
 
 namespace tq {
 
+class c_widgets;
+
 class c_graphics {
 public:
   c_graphics();
@@ -15,6 +17,7 @@ public:
 
   c_device* device = nullptr;  // the current one; never null once the session has started
   c_drawables drawables;
+  const std::unique_ptr<c_widgets> widgets;
 
   // Makes the device current and resets it, also when it is current already. Error 145 for an unknown name.
   void set_plot(const std::string& name);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "session/tq_system.h"
+#include "widgets/tq_widget.h"
 
 namespace tq {
 
@@ -64,6 +65,10 @@ void c_session::heap_roots(const std::function<void(const c_data&)>& visit) {
     for (const c_prog* entry : table->values)
       if (entry->cls == c_prog::routine) visit_all(static_cast<const c_module*>(entry)->variables);
   visit_all(main_exec->variables);
+  for (const auto& widget : widgets().list) {
+    visit(widget->uvalue);
+    visit(widget->value);
+  }
 }
 
 }  // namespace tq

@@ -9,6 +9,7 @@
 #include "core/tq_util.h"
 #include "io/tq_io.h"
 #include "session/tq_input_scope.h"
+#include "session/tq_find_routine.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -180,6 +181,18 @@ void c_session::resolve_all(e_fatal mode) {
     for (const std::string& name : funs) resolve_name(name, arch::call_fun, 0, 0, mode);
     for (const std::string& name : pros) resolve_name(name, arch::call_pro, 0, 0, mode);
   }
+}
+
+c_module* find_routine(const std::string& name, int kind) {
+  const auto& table = kind == arch::call_fun ? g_session->functions : g_session->procedures;
+  unsigned id = 0;
+  if (!table.has(name, &id)) {
+    g_session->resolve_name(name, kind, 0, 0, c_session::fatal);
+    table.has(name, &id);
+  }
+  c_prog* const routine = table.values[id];
+  if (routine->cls != c_prog::routine) throw c_error(err_can_not_be_called, name);
+  return static_cast<c_module*>(routine);
 }
 
 }  // namespace tq

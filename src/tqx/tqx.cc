@@ -1,6 +1,7 @@
 // The interface library of loadable modules, which keeps them apart from the system's own data structures.
 #include "tqx/tqx.h"
 
+#include "session/tq_find_routine.h"
 #include "session/tq_system.h"
 
 using tq::c_data;
@@ -85,19 +86,6 @@ value arguments::result() const { return value(m_call.result, 0); }
 variable::variable() : value(new c_data(c_data::seg_module), 0) {}
 variable::~variable() { delete cell(); }
 
-static tq::c_module* find_routine(const std::string& name, int kind) {
-  tq::c_session* const session = tq::g_session;
-  const auto& table = kind == tq::arch::call_fun ? session->functions : session->procedures;
-  unsigned id = 0;
-  if (!table.has(name, &id)) {
-    session->resolve_name(name, kind, 0, 0, tq::c_session::fatal);
-    table.has(name, &id);
-  }
-  tq::c_prog* const routine = table.values[id];
-  if (routine->cls != tq::c_prog::routine) throw tq::c_error(tq::err_can_not_be_called, name);
-  return static_cast<tq::c_module*>(routine);
-}
-
 static bool run(const std::string& name, int kind, std::initializer_list<value> arguments,
                 std::initializer_list<keyword> keywords, c_data* result) {
   std::vector<c_data*> cells, key_cells;
@@ -111,7 +99,7 @@ static bool run(const std::string& name, int kind, std::initializer_list<value> 
     key_cells.push_back(k.given.cell());
     key_names.push_back(tq::upper(k.name));
   }
-  return tq::g_session->machine->call_module(find_routine(tq::upper(name), kind), int(cells.size()), cells.data(),
+  return tq::g_session->machine->call_module(tq::find_routine(tq::upper(name), kind), int(cells.size()), cells.data(),
                                              int(key_cells.size()), key_cells.data(), result, key_names);
 }
 

@@ -70,10 +70,11 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize)
   m_view = new c_view(this, x, y, xsize, ysize);
 }
 
-// The toolkit may be busy with the view.
+// The toolkit may be busy with the view. That of a widget goes with the base around it.
 c_window::~c_window() {
   if (!m_view) return;
   m_view->owner = nullptr;
+  if (kind == widget) return;
   m_view->hide();
   Fl::delete_widget(m_view);
 }

@@ -1,0 +1,19 @@
+// WIDGET_BUTTON(parent): a button with a text.
+#include "builtins/widgets/tq_widget_args.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sf_widget_button, align_center, align_left, align_right, event_func, event_pro, scr_xsize, scr_ysize, uname,
+            uvalue, value, xoffset, xsize, yoffset, ysize);
+
+void sf_widget_button(const s_arg& a) {
+  c_widget_args args(a);
+  args.check_parent();
+  args.read_common();
+  args.read_uvalue();
+  std::string text;
+  args.read_text("value", text);
+  args.make<c_widget_button>().text = text.empty() ? "button" : text;
+}
+
+}  // namespace tq

@@ -1,0 +1,50 @@
+// WIDGET_CONTROL, id: shows or destroys a widget, or reads or changes something of it. One keyword says what.
+#include "builtins/widgets/tq_widget_args.h"
+#include "graphics/tq_drawable.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_widget_control, destroy, event_func, event_pro, get_uvalue, get_value, realize, scr_xsize, scr_ysize,
+            set_uvalue, set_value, xoffset, xsize, yoffset, ysize);
+
+static c_widget_base& as_base(c_widget& widget) {
+  if (!widget.as_base()) throw c_error(err_internal);
+  return *widget.as_base();
+}
+
+void sp_widget_control(const s_arg& a) {
+  if (!a.count) throw c_error(err_too_few_args);
+  a.args[0]->check_scalar(s_arg::pos(0));
+  const c_widget_args args(a);
+  std::string handler;
+  int n = a.key_set(k_destroy) + a.key_set(k_realize);
+  n += args.read_text("event_func", handler) + args.read_text("event_pro", handler);
+  for (const int key : {k_get_uvalue, k_get_value, k_set_uvalue, k_set_value}) n += a.key(key) != nullptr;
+  if (n != 1) throw c_error(err_keyword_combination, "");
+
+  c_widget& widget = widgets().get(a.args[0], s_arg::pos(0));
+  for (const int key : {k_set_value, k_set_uvalue})
+    if (a.key(key)) a.key(key)->check_def(s_arg::key_pos(key));
+  c_data copy;
+  if (a.key_set(k_destroy)) {
+    as_base(widget);
+    widgets().destroy(widget.id);
+    c_drawables::refresh(0);
+  } else if (a.key_set(k_realize)) {
+    as_base(widget).realize();
+    c_drawables::refresh(0);
+  } else if (a.key(k_event_func)) {
+    widget.event_func = upper(handler);
+  } else if (a.key(k_event_pro)) {
+    widget.event_pro = upper(handler);
+  } else if (a.key(k_set_value)) {
+    widget.set_value(*a.key(k_set_value), s_arg::key_pos(k_set_value));
+  } else if (a.key(k_set_uvalue)) {
+    widget.uvalue.clone(a.key(k_set_uvalue));
+  } else {
+    copy.clone(a.key(k_get_value) ? &widget.value : &widget.uvalue);
+    s_arg::put(a.key(a.key(k_get_value) ? k_get_value : k_get_uvalue), std::move(copy));
+  }
+}
+
+}  // namespace tq

@@ -1,0 +1,98 @@
+// Places and sizes of the widgets in a base: in rows, in columns, or where the program wants them.
+#include <algorithm>
+#include <numeric>
+
+#include "graphics/tq_window_system.h"
+#include "widgets/tq_widget.h"
+
+namespace tq {
+
+// ---- the room that a widget takes by itself ----
+
+// Around the text of a widget is the room of two blanks and of its frame.
+static s_extent around(const std::vector<std::string>& texts, double frame_width, double frame_height) {
+  c_window_system& windows = c_window_system::open();
+  double widest = 0;
+  for (const std::string& text : texts) widest = std::max(widest, windows.measure(text).width);
+  const s_extent blank = windows.measure(" ");
+  return {widest + 2 * blank.width + frame_width + 0.499, blank.height + frame_height + 0.499};
+}
+
+s_extent c_widget_label::natural_size() const { return around({text}, 0, 0); }
+s_extent c_widget_button::natural_size() const { return around({text}, 6, 6); }
+s_extent c_widget_droplist::natural_size() const { return around(texts_of(value), 40, 6); }
+
+static s_place sized(const c_widget& w) {
+  s_place place = w.place;
+  if (place.width >= 0 && place.height >= 0) return place;
+  const s_extent natural = w.natural_size();
+  if (place.width < 0) place.width = int(natural.width);
+  if (place.height < 0) place.height = int(natural.height);
+  return place;
+}
+
+// ---- the widgets in a base ----
+
+std::vector<c_widget*> c_widget_base::inside() const {
+  std::vector<c_widget*> all;
+  for (const int child : children)
+    if (c_widget* const widget = widgets().get(child)) all.push_back(widget);
+  return all;
+}
+
+void c_widget_base::arrange() {
+  const std::vector<c_widget*> all = inside();
+  for (c_widget* w : all)
+    if (w->as_base()) w->as_base()->arrange();
+  if (layout == free) arrange_freely(all);
+  else arrange_lines(all);
+  if (parent) return;
+  place.x = std::max(place.x, 0);
+  place.y = std::max(place.y, 0);
+}
+
+// Rows, one below the other, or columns side by side. In a column all are as wide as the widest.
+void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
+  if (count < 1 || count > 128) throw c_error(err_internal);
+  const size_t in_line = (all.size() + count - 1) / count;
+  int x = 0, y = 0, right = 0, bottom = 0;
+  for (size_t start = 0; start < all.size(); start += in_line) {
+    const size_t end = std::min(start + in_line, all.size());
+    int widest = 0, highest = 0;
+    for (size_t i = start; i < end; ++i) {
+      all[i]->place = sized(*all[i]);
+      widest = std::max(widest, all[i]->place.width);
+      highest = std::max(highest, all[i]->place.height);
+    }
+    (layout == rows ? x : y) = 0;
+    for (size_t i = start; i < end; ++i) {
+      s_place& p = all[i]->place;
+      p = {x, y, layout == rows ? p.width : widest, p.height};
+      (layout == rows ? x : y) += layout == rows ? p.width : p.height;
+      right = std::max(right, p.x + p.width);
+      bottom = std::max(bottom, p.y + p.height);
+    }
+    (layout == rows ? y : x) += layout == rows ? highest : widest;
+  }
+  if (place.width < 0) place.width = right;
+  if (place.height < 0) place.height = bottom;
+}
+
+// The base is as large as what it holds. Widgets without a size are as large as the base.
+void c_widget_base::arrange_freely(const std::vector<c_widget*>& all) {
+  int right = 0, bottom = 0;
+  for (const c_widget* w : all) {
+    const s_place p = sized(*w);
+    if (p.width > 0) right = std::max(right, p.width + std::max(p.x, 0));
+    if (p.height > 0) bottom = std::max(bottom, p.height + std::max(p.y, 0));
+  }
+  if (place.width < 0) place.width = right > 0 ? right : 100;
+  if (place.height < 0) place.height = bottom > 0 ? bottom : 20;
+  for (c_widget* w : all) {
+    s_place& p = w->place;
+    p = {std::max(p.x, 0), std::max(p.y, 0), p.width < 0 ? place.width : p.width,
+         p.height < 0 ? place.height : p.height};
+  }
+}
+
+}  // namespace tq
