@@ -45,17 +45,12 @@ void c_widget_slider::set_value(const c_data& v, int position) {
   value.set_f8(m_view ? m_view->set_value(number) : number);
 }
 
-std::vector<std::string> texts_of(const c_data& v) {
-  if (v.type != c_data::STRING) return {};
-  if (v.is_scalar()) return {*v.value.sg};
-  return {v.elems<std::string>(), v.elems<std::string>() + v.nelem()};
-}
-
 void c_widget_droplist::set_value(const c_data& v, int position) {
   v.check_array(position);
   v.check_sg(position);
   value.clone(&v);
-  if (m_view) m_view->set_items(texts_of(v));
+  items.assign(v.elems<std::string>(), v.elems<std::string>() + v.nelem());
+  if (m_view) m_view->set_items(items);
 }
 
 // ---- the list ----

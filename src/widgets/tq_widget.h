@@ -81,6 +81,7 @@ public:
 
 class c_widget_droplist : public c_widget {
 public:
+  std::vector<std::string> items;
   using c_widget::c_widget;
   void set_value(const c_data& v, int position) override;
   s_extent natural_size() const override;
@@ -148,7 +149,5 @@ private:
 };
 
 c_widgets& widgets();  // those of the session
-
-std::vector<std::string> texts_of(const c_data& v);  // the strings of a scalar or array
 
 }  // namespace tq

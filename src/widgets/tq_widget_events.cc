@@ -1,8 +1,8 @@
 // Events of widgets: the structures that programs get, and the handlers that are called with them.
 #include <algorithm>
 
+#include "core/tq_signal.h"
 #include "graphics/tq_window_system.h"
-#include "io/tq_io.h"
 #include "session/tq_find_routine.h"
 #include "session/tq_system.h"
 #include "widgets/tq_widget.h"

@@ -20,7 +20,7 @@ static s_extent around(const std::vector<std::string>& texts, double frame_width
 
 s_extent c_widget_label::natural_size() const { return around({text}, 0, 0); }
 s_extent c_widget_button::natural_size() const { return around({text}, 6, 6); }
-s_extent c_widget_droplist::natural_size() const { return around(texts_of(value), 40, 6); }
+s_extent c_widget_droplist::natural_size() const { return around(items, 40, 6); }
 
 static s_place sized(const c_widget& w) {
   s_place place = w.place;

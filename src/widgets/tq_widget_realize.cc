@@ -64,7 +64,7 @@ void c_widget_slider::realize(c_base_view& base) {
 }
 
 void c_widget_droplist::realize(c_base_view& base) {
-  m_view = base.add_droplist(place, texts_of(value), [id = id](int index) {
+  m_view = base.add_droplist(place, items, [id = id](int index) {
     if (const c_widget* const w = widgets().get(id))
       widgets().add_event({s_widget_event::droplist, id, w->top, index});
   });

@@ -1,5 +1,6 @@
 // ERASE, color: fills the drawing surface with one colour.
 #include "builtins/graphics/tq_frame.h"
+#include "builtins/tq_args.h"
 
 namespace tq {
 
@@ -8,12 +9,7 @@ TQ_KEYWORDS(sp_erase, color);
 void sp_erase(const s_arg& a) {
   const c_drawing_call call(a);
   if (!call.is_ready) return;
-  int color = *sysvar<int32_t>("P", "BACKGROUND");
-  if (a.count) {
-    a.args[0]->check_scalar(s_arg::pos(0));
-    color = a.args[0]->cvt_i4();
-  }
-  call.keys.read("color", color);
+  const int color = int_key(a, k_color, a.count ? int_arg(a, 0) : *sysvar<int32_t>("P", "BACKGROUND"));
   call.device.init();
   call.device.erase(color, c_device::ERASE_ALL);
   call.device.fini();

@@ -1,4 +1,5 @@
 // WDELETE, index, ...: closes windows and pixmaps, without an argument the current one.
+#include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
 #include "session/tq_system.h"
 
@@ -13,9 +14,8 @@ void sp_wdelete(const s_arg& a) {
   };
   if (!a.count) return remove(graphics.drawables.current);
   for (int i = 0; i < a.count; ++i) {
-    a.args[i]->check_scalar(s_arg::pos(i));
-    a.args[i]->check_num(s_arg::pos(i));
-    remove(a.args[i]->cvt_i4());
+    if (a.args[i]->is_scalar()) a.args[i]->check_num(s_arg::pos(i));
+    remove(int_arg(a, i));
   }
 }
 

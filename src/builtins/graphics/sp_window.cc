@@ -1,5 +1,6 @@
 // WINDOW, index: opens a window or pixmap, or moves the window of this index, and draws on it from now on.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/tq_args.h"
+#include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
 #include "session/tq_system.h"
 
@@ -15,28 +16,16 @@ void sp_window(const s_arg& a) {
   const bool is_free = a.key_set(k_free);
   int index = is_free ? 32 : 0;
   while (is_free && graphics.drawables.get(index)) ++index;
-  std::string title;
-  if (const c_data* v = a.key(k_title)) {
-    v->check_scalar(s_arg::key_pos(k_title));
-    v->check_sg(s_arg::key_pos(k_title));
-    title = *v->value.sg;
-  }
+  const std::string title = text_key(a, k_title);
   if (a.count && !is_free) {
-    a.args[0]->check_scalar(s_arg::pos(0));
-    index = a.args[0]->cvt_i4();
+    index = int_arg(a, 0);
     if (index < 0 || index > 31) throw c_error(err_range, s_arg::pos(0));
   }
-  const auto number = [&](int key, int otherwise) {
-    const c_data* const v = a.key(key);
-    if (!v) return otherwise;
-    v->check_scalar(s_arg::key_pos(key));
-    return v->cvt_i4();
-  };
-  const int xsize = number(k_xsize, 640), ysize = number(k_ysize, 512);
+  const int xsize = int_key(a, k_xsize, 640), ysize = int_key(a, k_ysize, 512);
   // Windows 0 to 3 lie in the corners of the screen, from the upper right one on; those that are free begin at the left.
   const bool is_right = !(index & 2) == (index < 32);
-  const int x = number(k_xpos, is_right ? system.screen_width - 8 - xsize : 0);
-  const int y = number(k_ypos, index & 1 ? system.screen_height - 8 - ysize : 0);
+  const int x = int_key(a, k_xpos, is_right ? system.screen_width - 8 - xsize : 0);
+  const int y = int_key(a, k_ypos, index & 1 ? system.screen_height - 8 - ysize : 0);
 
   if (a.key_set(k_pixmap)) graphics.drawables.add_pixmap(index, xsize, ysize);
   else graphics.drawables.add_window(index, x, y, xsize, ysize, title);

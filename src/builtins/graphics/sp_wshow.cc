@@ -1,4 +1,5 @@
 // WSHOW, index, show: puts a window in front of all others, or behind them.
+#include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
 #include "session/tq_system.h"
 
@@ -10,12 +11,7 @@ void sp_wshow(const s_arg& a) {
   c_graphics& graphics = *a.session->graphics;
   if (graphics.device->m_kind != c_device::screen) throw c_error(err_device_operation);
   c_drawables::setup();
-  const auto number = [&](int i, int otherwise) {
-    if (i >= a.count) return otherwise;
-    a.args[i]->check_scalar(s_arg::pos(i));
-    return a.args[i]->cvt_i4();
-  };
-  const int index = number(0, graphics.drawables.current), show = number(1, 1);
+  const int index = a.count ? int_arg(a, 0) : graphics.drawables.current, show = a.count > 1 ? int_arg(a, 1) : 1;
   if (index < 0) throw c_error(err_range, s_arg::pos(0));
   if (index > 31) return;
   c_drawable* const drawable = graphics.drawables.get(index);

@@ -8,9 +8,8 @@ TQ_KEYWORDS(sf_dialog_pickfile, multiple_files);
 
 void sf_dialog_pickfile(const s_arg& a) {
   const std::vector<std::string> files = c_window_system::open().pick_files();
-  if (files.size() < 2) return a.result->set_sg(files.empty() ? "" : files[0]);
-  a.result->create_vector(c_data::STRING, int(files.size()), c_data::zero);
-  std::copy(files.begin(), files.end(), a.result->elems<std::string>());
+  if (files.size() == 1) a.result->set_sg(files[0]);
+  else set_texts(a.result, files);
 }
 
 }  // namespace tq

@@ -28,8 +28,7 @@ void sf_widget_base(const s_arg& a) {
   const int columns = read_count(args, "column");
   if (columns && a.key(k_row)) throw c_error(err_keyword_combination, "");
   const int rows = read_count(args, "row");
-  std::string title;
-  args.read_text("title", title);
+  const std::string title = text_key(a, k_title);
   args.read_common();
 
   c_widget_base& base = args.make<c_widget_base>();

@@ -11,8 +11,7 @@ void sf_widget_button(const s_arg& a) {
   args.check_parent();
   args.read_common();
   args.read_uvalue();
-  std::string text;
-  args.read_text("value", text);
+  const std::string text = text_key(a, k_value);
   args.make<c_widget_button>().text = text.empty() ? "button" : text;
 }
 

@@ -1,6 +1,7 @@
 // WIDGET_EVENT([ids]): the next event of these widgets and what is in them, of all without an argument.
-#include "builtins/widgets/tq_widget_args.h"
+#include "builtins/tq_args.h"
 #include "graphics/tq_drawable.h"
+#include "widgets/tq_widget.h"
 
 namespace tq {
 
@@ -9,10 +10,8 @@ TQ_KEYWORDS(sf_widget_event, bad_id, nowait);
 // Returns the first id that names no widget, or 0.
 static int choose_widgets(const c_data& ids) {
   ids.check_num(s_arg::pos(0));
-  std::vector<int> chosen(ids.nelem());
-  c_data::cvt(ids.nelem(), ids.type, int(ids.kind), ids.data(), c_data::LONG, 0, chosen.data());
   int bad = 0;
-  for (const int id : chosen) {
+  for (const int id : numbers_of<int32_t>(&ids)) {
     if (widgets().get(id)) widgets().mark(id, &c_widget::needs_events, true);
     else if (!bad) bad = id;
   }

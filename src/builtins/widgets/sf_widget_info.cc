@@ -1,5 +1,6 @@
 // WIDGET_INFO(id): answers one question about a widget.
-#include "builtins/widgets/tq_widget_args.h"
+#include "builtins/tq_args.h"
+#include "widgets/tq_widget.h"
 
 namespace tq {
 

@@ -10,8 +10,7 @@ void sf_widget_label(const s_arg& a) {
   args.check_parent();
   args.read_common();
   args.read_uvalue();
-  std::string text;
-  args.read_text("value", text);
+  const std::string text = text_key(a, k_value);
   args.make<c_widget_label>().text = text;
 }
 

@@ -10,8 +10,7 @@ void sf_widget_text(const s_arg& a) {
   c_widget_args args(a);
   args.check_parent();
   args.read_common();
-  std::string text;
-  args.read_text("value", text);
+  const std::string text = text_key(a, k_value);
   args.make<c_widget_text>().text = text;
 }
 

@@ -1,6 +1,7 @@
 // WIDGET_CONTROL, id: shows or destroys a widget, or reads or changes something of it. One keyword says what.
-#include "builtins/widgets/tq_widget_args.h"
+#include "builtins/tq_args.h"
 #include "graphics/tq_drawable.h"
+#include "widgets/tq_widget.h"
 
 namespace tq {
 
@@ -15,17 +16,14 @@ static c_widget_base& as_base(c_widget& widget) {
 void sp_widget_control(const s_arg& a) {
   if (!a.count) throw c_error(err_too_few_args);
   a.args[0]->check_scalar(s_arg::pos(0));
-  const c_widget_args args(a);
-  std::string handler;
+  const std::string func = text_key(a, k_event_func), pro = text_key(a, k_event_pro);
   int n = a.key_set(k_destroy) + a.key_set(k_realize);
-  n += args.read_text("event_func", handler) + args.read_text("event_pro", handler);
-  for (const int key : {k_get_uvalue, k_get_value, k_set_uvalue, k_set_value}) n += a.key(key) != nullptr;
+  for (const int key : {k_event_func, k_event_pro, k_get_uvalue, k_get_value, k_set_uvalue, k_set_value}) n += a.key(key) != nullptr;
   if (n != 1) throw c_error(err_keyword_combination, "");
 
   c_widget& widget = widgets().get(a.args[0], s_arg::pos(0));
   for (const int key : {k_set_value, k_set_uvalue})
     if (a.key(key)) a.key(key)->check_def(s_arg::key_pos(key));
-  c_data copy;
   if (a.key_set(k_destroy)) {
     as_base(widget);
     widgets().destroy(widget.id);
@@ -34,14 +32,15 @@ void sp_widget_control(const s_arg& a) {
     as_base(widget).realize();
     c_drawables::refresh(0);
   } else if (a.key(k_event_func)) {
-    widget.event_func = upper(handler);
+    widget.event_func = upper(func);
   } else if (a.key(k_event_pro)) {
-    widget.event_pro = upper(handler);
+    widget.event_pro = upper(pro);
   } else if (a.key(k_set_value)) {
     widget.set_value(*a.key(k_set_value), s_arg::key_pos(k_set_value));
   } else if (a.key(k_set_uvalue)) {
     widget.uvalue.clone(a.key(k_set_uvalue));
   } else {
+    c_data copy;
     copy.clone(a.key(k_get_value) ? &widget.value : &widget.uvalue);
     s_arg::put(a.key(a.key(k_get_value) ? k_get_value : k_get_uvalue), std::move(copy));
   }

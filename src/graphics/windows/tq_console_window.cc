@@ -13,9 +13,9 @@
 #include <thread>
 
 #include "core/tq_clock.h"
+#include "core/tq_signal.h"
 #include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_label.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
