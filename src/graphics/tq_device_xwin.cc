@@ -274,10 +274,11 @@ void c_device_xwin::show_cursor(int on, int x, int y) {
 
 // COPY: x, y, width and height, where to, and from which window when it isn't the current one.
 void c_device_xwin::copy(c_data* value) {
-  const int n = value->nelem();
-  if (n > 7) throw c_error(err_invalid_size, s_arg::key_pos(COPY), n);
-  int v[7];
+  int v[7] = {};
+  const int n = std::min(value->nelem(), 7);
   c_data::cvt(n, value->type, int(value->kind), value->data(), c_data::LONG, 0, v);
+  const bool is_large = std::any_of(v, v + 6, [](int coordinate) { return std::abs(int64_t(coordinate)) > 32767; });
+  if (v[2] < 1 || v[3] < 1 || is_large) throw c_error(err_range, s_arg::key_pos(COPY));
   init();
   c_drawable* const source = n > 6 ? drawables().get(v[6]) : drawables().get();
   if (!source) throw c_error(err_range, s_arg::key_pos(COPY));
