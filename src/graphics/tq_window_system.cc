@@ -1,6 +1,8 @@
 // Loads the library of windows and opens the display.
 #include <dlfcn.h>
 
+#include <filesystem>
+
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
 #include "graphics/tq_window_system.h"
@@ -15,8 +17,10 @@ c_window_system* c_window_system::get() { return opened && !opened->is_lost() ? 
 c_window_system& c_window_system::open() {
   const std::string display = c_osdep::getenv("DISPLAY");
   if (!opened) {
-    // It lies beside this library, which names that folder as the place to search.
-    void* const library = dlopen("libtqwindows.so", RTLD_NOW | RTLD_NODELETE);
+    Dl_info self;  // it lies beside this library
+    dladdr(reinterpret_cast<void*>(&c_window_system::open), &self);
+    const std::string path = std::filesystem::path(self.dli_fname).replace_filename("libtqwindows.so");
+    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_NODELETE);
     if (!library) throw c_error(err_can_not_open_display, dlerror());
     using t_open = c_window_system* (*)(const std::string& display);
     opened = reinterpret_cast<t_open>(dlsym(library, "tq_open_windows"))(display);
