@@ -22,6 +22,7 @@ c_session::c_session() {
 
 c_session::~c_session() {
   reset();
+  for (const auto close : at_end) close();
   try {
     out->write();
     if (out == err) out->flush();  // with --output, where a full disk must not go unnoticed

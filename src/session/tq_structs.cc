@@ -40,6 +40,11 @@ unsigned c_session::define_struct(const std::string& name, const std::vector<std
   return structures.add(key, desc.release());
 }
 
+void c_session::make_struct(const std::string& name, const c_fields& fields, c_data* result) {
+  result->create_struct(define_struct(name, fields.names, fields.protos()));
+  for (unsigned i = 0; i < fields.values.size(); ++i) result->set_field(i, &fields.values[i]);
+}
+
 static void define(c_session* session, const char* name, const c_fields& fields, int hidden) {
   const unsigned id = session->define_struct(name, fields.names, fields.protos());
   session->structures.values[id]->hidden = hidden;

@@ -83,6 +83,7 @@ public:
 
   std::unique_ptr<c_graphics> graphics;  // devices and windows
   std::vector<std::string> directories;  // PUSHD and POPD
+  std::vector<void (*)()> at_end;        // close what stays open over a reset; each is called at the end of the process
   int n_builtin_structures = 0;
 
   static c_getopt* ms_options;
@@ -121,6 +122,8 @@ public:
   // supers, when fields are inherited: for each field the id of the class whose first one it is, else 0.
   unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
                          const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers = {});
+  // Makes the cell such a structure, with the fields' values.
+  void make_struct(const std::string& name, const c_fields& fields, c_data* result);
 
   // routines
   unsigned add_sys_fun(const s_builtin* row);

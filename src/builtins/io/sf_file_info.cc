@@ -30,8 +30,7 @@ void sf_file_info(const s_arg& a) {
   add_flag("DANGLING_SYMLINK", info.dangling_symlink);
   f.add("MODE", info.mode).add("ATIME", info.atime).add("CTIME", info.ctime).add("MTIME", info.mtime);
   f.add("SIZE", info.size);
-  a.result->create_struct(a.session->define_struct("FILE_INFO", f.names, f.protos()));
-  for (unsigned i = 0; i < f.values.size(); ++i) a.result->set_field(i, &f.values[i]);
+  a.session->make_struct("FILE_INFO", f, a.result);
 }
 
 }  // namespace tq

@@ -25,8 +25,7 @@ static c_fields parameters(int exponent_bits) {
 void sf_machar(const s_arg& a) {
   const bool is_double = a.key_set(k_double);
   const c_fields f = is_double ? parameters<double>(11) : parameters<float>(8);
-  a.result->create_struct(a.session->define_struct(is_double ? "DMACHAR" : "MACHAR", f.names, f.protos()));
-  for (unsigned i = 0; i < f.values.size(); ++i) a.result->set_field(i, &f.values[i]);
+  a.session->make_struct(is_double ? "DMACHAR" : "MACHAR", f, a.result);
 }
 
 }  // namespace tq

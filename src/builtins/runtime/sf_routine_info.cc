@@ -51,11 +51,6 @@ static c_module* user_routine(const s_arg& a, const std::string& name) {
   return routine;
 }
 
-static void make_structure(const s_arg& a, const c_fields& f) {
-  a.result->create_struct(a.session->define_struct("", f.names, f.protos()));
-  for (unsigned i = 0; i < f.values.size(); ++i) a.result->set_field(i, &f.values[i]);
-}
-
 static void describe_parameters(const s_arg& a) {
   const c_module* routine = user_routine(a, routine_name(a));
   std::vector<std::string> parameters;
@@ -70,7 +65,7 @@ static void describe_parameters(const s_arg& a) {
   };
   add_names("ARGS", parameters);
   add_names("KW_ARGS", routine->keywords);
-  make_structure(a, f);
+  a.session->make_struct("", f, a.result);
 }
 
 static void list_variables(const s_arg& a) {
@@ -98,7 +93,7 @@ static void tell_source(const s_arg& a) {
     a.session->add_usr_pro(name);
   }
   const std::string path = user_routine(a, name)->file_path;
-  make_structure(a, c_fields().add("NAME", name.c_str()).add("PATH", path.c_str()));
+  a.session->make_struct("", c_fields().add("NAME", name.c_str()).add("PATH", path.c_str()), a.result);
 }
 
 void sf_routine_info(const s_arg& a) {
