@@ -74,7 +74,7 @@ inline bool compute(T a, T b, c_data* d) {
 }
 
 template <int Op>
-inline bool fast_binary(const c_data* l, const c_data* r, c_data* d) {
+[[gnu::always_inline]] inline bool fast_binary(const c_data* l, const c_data* r, c_data* d) {
   constexpr uint32_t f8 = scalar_of(c_data::DOUBLE), i4 = scalar_of(c_data::LONG), i2 = scalar_of(c_data::INT),
                      f4 = scalar_of(c_data::FLOAT);
   if (!is_free(d)) return false;
@@ -101,7 +101,7 @@ inline bool fast_binary(const c_data* l, const c_data* r, c_data* d) {
 
 // 0 or 1, or -1 when the operands are of other kinds.
 template <int Op>
-inline int fast_compare(const c_data* l, const c_data* r) {
+[[gnu::always_inline]] inline int fast_compare(const c_data* l, const c_data* r) {
   constexpr uint32_t f8 = scalar_of(c_data::DOUBLE), i4 = scalar_of(c_data::LONG), i2 = scalar_of(c_data::INT),
                      f4 = scalar_of(c_data::FLOAT);
   const uint32_t a = form(l), b = form(r);

@@ -43,19 +43,29 @@ using arch::t_rcode;
     NEXT(0);                                             \
   } while (0)
 
-// Whether an operand of a block lets the operation run alone.
-#define IS_SCALAR(i) \
-  (CELL(i)->flags == c_data::SCALAR || pc[i].word1 == arch::kind_register || follow(CELL(i))->flags == c_data::SCALAR)
+// The operations of a fused block run as the instructions that they are while they meet scalars. The first one that does
+// not leaves the rest of the block to one loop over all elements.
+#define IS_SCALAR(i) (follow(CELL(i))->flags == c_data::SCALAR)
+#define FUSE_REST                           \
+  do {                                      \
+    const int first = (pc->back - 4) / 5;   \
+    pc -= pc->back;                         \
+    fused(pc, first);                       \
+    NEXT(pc->length);                       \
+  } while (0)
 
 #define BINARY(op, driver)                                                                     \
   OP(op) {                                                                                     \
     c_data *l = CELL(2), *r = CELL(3), *d = CELL(4);                                           \
-    if (!fast_binary<op>(l, r, d) && !fast_binary<op>(follow(l), follow(r), follow(d)))        \
+    if (!fast_binary<op>(l, r, d) && !fast_binary<op>(follow(l), follow(r), follow(d))) {      \
+      if (pc->back) FUSE_REST;                                                                 \
       machine->bin_minor_##driver(l, r, d);                                                    \
+    }                                                                                          \
     NEXT(5);                                                                                   \
   }
 #define UNARY(op, driver)                                  \
   OP(op) {                                                 \
+    if (pc->back && !IS_SCALAR(2)) FUSE_REST;              \
     machine->una_minor_##driver(CELL(2), CELL(4));         \
     NEXT(5);                                               \
   }
@@ -105,6 +115,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     BINARY(op_lt, lt)
 #define PLAIN_BINARY(op, driver)                                \
   OP(op) {                                                      \
+    if (pc->back && !(IS_SCALAR(2) && IS_SCALAR(3))) FUSE_REST; \
     machine->bin_minor_##driver(CELL(2), CELL(3), CELL(4));     \
     NEXT(5);                                                    \
   }
@@ -135,15 +146,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       step(CELL(2), CELL(3), int(pc->word0));
       NEXT(4);
     }
-    // On scalars the operations of a block run as the instructions that they are.
-    OP(op_alu) {
-      const int end = pc->length;
-      int i = 4;
-      while (i < end && IS_SCALAR(i + 2) && IS_SCALAR(i + 3)) i += 5;
-      if (i == end) NEXT(4);
-      fused(pc);
-      NEXT(end);
-    }
+    OP(op_alu) NEXT(4);
     OP(op_matmul) {
       machine->matmul(read(CELL(2), 1), read(CELL(3), 2), target(CELL(4), 3), 0);
       NEXT(5);

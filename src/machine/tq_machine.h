@@ -24,7 +24,7 @@ struct t_rcode {
     const void* srun;                   // second header unit: handler with fixed addresses
   };
   union {
-    struct { int32_t back, length; };   // header: units to the previous header, length
+    struct { int32_t back, length; };   // header: in a fused block the units from the block's, else 0; length
     c_data* cell;                       // operand
     const std::string* name;            // name id
     c_prog* routine;                    // routine id

@@ -46,13 +46,13 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   return first;
 }
 
-void c_machine::s_state::fused(const t_rcode* pc) {
+void c_machine::s_state::fused(const t_rcode* pc, int first) {
   const int n = int(pc[3].word0) / 5;
   s_alu_op ops[32];
   const t_rcode* u = pc + 4;
   for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
   try {
-    machine->alu_block(n, ops);
+    machine->alu_block(n - first, ops + first);
   } catch (c_error& e) {
     // An operand has the name that it has in an instruction of its own.
     for (int i = 0; i < n && e.data; ++i) {

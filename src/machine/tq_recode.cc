@@ -23,12 +23,13 @@ public:
   void set_storage(unsigned kind, c_data* cells) { m_storage[kind] = cells; }
 
   void do_op(size_t at) override {
-    m_code[at].back = int32_t(at - m_last);
+    m_code[at].back = 0;
     m_code[at].length = int32_t(m_code[at].word1);
     set_opcode(at, m_code[at].word0);
     m_last = at;
   }
   void do_alu_op(size_t at) override {
+    m_code[at].back = int32_t(at - m_last);
     m_code[at].length = 5;
     set_opcode(at, m_code[at].word0);
   }

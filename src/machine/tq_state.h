@@ -217,7 +217,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   void name_common(const arch::t_rcode* pc);
   void name_sysvar(const std::string& name, c_data* result);
   void step(c_data* variable, c_data* result, int opcode);
-  void fused(const arch::t_rcode* pc);
+  void fused(const arch::t_rcode* pc, int first);  // the operations of a block from number `first` on
   bool condition(c_data* c, int opcode);
   bool compared(int opcode, c_data* left, c_data* right);
   bool case_differs(c_data* selector, c_data* value);
