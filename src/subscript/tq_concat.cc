@@ -82,9 +82,9 @@ static void join(const s_join& j, int n, c_data** ops, c_data* result) {
   }
 }
 
-// Whether a = [a, ...] only adds elements behind those of a.
+// Whether a = [a, ...] only adds elements behind those of a. A temporary gives its storage to the result.
 static bool grows(const s_join& j, int n, c_data** ops, const c_data* result) {
-  return ops[0] == result && result->is_array() && result->type == j.type && result->desc->ndim <= j.dim + 1 &&
+  return ops[0] == result && result->flags == (c_data::ARRAY | c_data::ALLOC) && result->type == j.type && result->desc->ndim <= j.dim + 1 &&
          std::find(ops + 1, ops + n, result) == ops + n;
 }
 
@@ -122,8 +122,11 @@ static void enclose(c_data* x, c_data* result) {
 void c_machine::concat(int n, c_data** operands, c_data* result) {
   if (n == 1) return enclose(operands[0], result);
   const s_join j(n, operands);
-  const bool growing = grows(j, n, operands, result);
-  if (!growing || !extend(j, n, operands, result)) {
+  c_data* const base = operands[0]->segment == c_data::seg_temp ? operands[0] : result;
+  const bool growing = grows(j, n, operands, base);
+  if (growing && extend(j, n, operands, base)) {
+    if (base != result) result->assign(base);
+  } else {
     // An array that grows will grow again: with room for an eighth more, n steps copy some n elements, not n * n.
     std::vector<int32_t> extents = j.extents;
     if (growing && int64_t(j.count) * j.size < INT32_MAX / 8 * 7) extents[j.dim] += extents[j.dim] / 8;
