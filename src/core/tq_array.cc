@@ -182,7 +182,7 @@ void c_data::alloc_array(e_type t, int32_t n, int size, e_zero z) {
     p = c_util::alloc(bytes);
     std::uninitialized_value_construct_n(static_cast<std::string*>(p), n);
   } else {
-    capacity = bytes + std::max<size_t>(512, bytes >> 7);
+    capacity = bytes + std::max(std::min<size_t>(512, bytes), bytes >> 7);
     p = c_util::alloc(capacity);
     if (z == zero) clear_bytes(p, bytes);
   }
