@@ -88,7 +88,7 @@ private:
   static c_drawables& drawables() { return g_session->graphics->drawables; }
   s_pixel pixel(double x, double y) const { return {short(x), short(m_y_size - 1 - int(y))}; }
   c_drawable& take_drawable();
-  int line_width() const { return int(std::min(m_line_thick, 1000.)); }
+  int line_width() const { return m_line_thick > 0 ? int(std::min(m_line_thick, 1000.)) : 0; }
   void stroke();
   void set_line();
   void use_color(int color);

@@ -109,12 +109,16 @@ int c_console_window::handle(int event) {
 // notices when the display goes away, which ends the session as the loss of a terminal does.
 void c_console_window::listen_for_interrupts() {
   Display* const display = c_display::connect(DisplayString(fl_display));
+  // A wait for events can't go on without a display, and Xlib knows no other way out of it than the end of the process.
+  XSetIOErrorExitHandler(display, [](Display*, void*) {
+    kill(getpid(), SIGHUP);
+    for (;;) pause();
+  }, nullptr);
   XSelectInput(display, fl_xid(this), KeyPressMask);
   const KeyCode c = XKeysymToKeycode(display, XK_c);
   std::thread([this, display, c] {
     for (XEvent event;;) {
       XNextEvent(display, &event);
-      if (c_display::is_lost()) return void(kill(getpid(), SIGHUP));
       if (event.type != KeyPress || event.xkey.keycode != c || !(event.xkey.state & ControlMask) || m_is_reading) continue;
       m_interrupted_at = event.xkey.time;
       kill(getpid(), SIGINT);
