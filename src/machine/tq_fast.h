@@ -4,7 +4,7 @@
 #include <bit>
 #include <limits>
 #include "core/tq_data.h"
-#include "machine/tq_code.h"
+#include "machine/tq_machine.h"
 
 namespace tq {
 
@@ -178,6 +178,29 @@ inline bool fast_write(c_data* array, int32_t i, const c_data* value) {
   if (i < 0 || array->access || form(value) != scalar_of(array->type)) return false;
   const unsigned size = element_size(array);
   copy_element(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);
+  return true;
+}
+
+// The place of the number that a tag instruction means in this structure, or null: another case. The instruction has
+// found the field before, and remembers its form and offset beside the structure's id.
+inline char* fast_field(const arch::t_rcode* pc, const c_data* structure) {
+  const arch::t_rcode& field = pc[4];
+  const bool is_there = structure->type == c_data::STRUCT && structure->flags == (c_data::SCALAR | c_data::ALLOC) &&
+                        structure->kind == field.cache >> 32 && field.word1 && structure->segment != c_data::seg_temp;
+  return is_there ? static_cast<char*>(structure->value.mem.ptr) + field.word0 : nullptr;
+}
+inline bool fast_get(const arch::t_rcode* pc, const c_data* structure, c_data* result) {
+  const char* const at = fast_field(pc, structure);
+  if (!at || !is_free(result)) return false;
+  const auto type = c_data::e_type(pc[4].word1 & 0xff);
+  copy_element(&result->value, at, c_data::ms_types[type].size);
+  set_form(result, type);
+  return true;
+}
+inline bool fast_set(const arch::t_rcode* pc, const c_data* structure, const c_data* value) {
+  char* const at = fast_field(pc, structure);
+  if (!at || structure->access || structure->segment == c_data::seg_const || form(value) != pc[4].word1) return false;
+  copy_element(at, &value->value, c_data::ms_types[value->type].size);
   return true;
 }
 

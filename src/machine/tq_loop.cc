@@ -348,14 +348,22 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       if (!fast_write(array, fast_place(array, column, row), follow(CELL(5)))) access(pc);
       NEXT(6);
     }
+    OP(op_get_tag_name) {
+      if (!fast_get(pc, follow(CELL(2)), follow(CELL(6)))) access(pc);
+      NEXT(7);
+    }
+    OP(op_set_tag_name) {
+      if (!fast_set(pc, follow(CELL(2)), follow(CELL(6)))) access(pc);
+      NEXT(7);
+    }
     OP(op_struct_named) OP(op_struct_named_tags) OP(op_struct_anon)
     OP(op_sel_sub) OP(op_sel_level) OP(op_sel_1) OP(op_sel_lo) OP(op_sel_lohi) OP(op_sel_lostep)
     OP(op_sel_lohistep) OP(op_sel_star_i) OP(op_sel_i_star) OP(op_sel_2) OP(op_sel_vals) OP(op_sel_tag_name)
     OP(op_sel_tag_index) OP(op_sel_sep)
     OP(op_rsub) OP(op_rsub_all) OP(op_rsub_lo) OP(op_rsub_lohi) OP(op_rsub_lostep) OP(op_rsub_lohistep)
-    OP(op_rsub_2as) OP(op_rsub_2sa) OP(op_rsub_vals) OP(op_get_tag_name) OP(op_get_tag_index)
+    OP(op_rsub_2as) OP(op_rsub_2sa) OP(op_rsub_vals) OP(op_get_tag_index)
     OP(op_lsub) OP(op_lsub_all) OP(op_lsub_lo) OP(op_lsub_lohi) OP(op_lsub_lostep) OP(op_lsub_lohistep)
-    OP(op_lsub_2as) OP(op_lsub_2sa) OP(op_lsub_vals) OP(op_set_tag_name) OP(op_set_tag_index)
+    OP(op_lsub_2as) OP(op_lsub_2sa) OP(op_lsub_vals) OP(op_set_tag_index)
     OP(op_concat) OP(op_last_index) {
       access(pc);
       NEXT(pc->length);

@@ -1,4 +1,5 @@
 // Elements, file records and tags of variables, as instructions and pending selections reach them.
+#include "machine/tq_fast.h"
 #include "subscript/tq_access.h"
 
 namespace tq {
@@ -146,9 +147,10 @@ void c_access::store_field(c_data* structure, unsigned field, const c_data* valu
 }
 
 // The instruction's spare units remember the last structure with its field: one those of plain structures, one those
-// of objects, whose class has let the running routine in.
+// of objects, whose class has let the running routine in. The former also tells the run loop where a number lies.
 unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {
-  uint64_t& cache = const_cast<arch::t_rcode*>(site)[is_object ? 5 : 4].cache;
+  arch::t_rcode& unit = const_cast<arch::t_rcode*>(site)[is_object ? 5 : 4];
+  uint64_t& cache = unit.cache;
   const uint32_t op = site->word0;
   const bool by_name = op == op_sel_tag_name || op == op_get_tag_name || op == op_set_tag_name;
   if (cache >> 32 == sid) return by_name ? uint32_t(cache) : index;
@@ -157,6 +159,11 @@ unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object
     throw c_error(err_invalid_tag, *site[3].name);
   if (is_object && !m_machine->obj_access(sid)) throw c_error(err_object_access, 1);
   cache = uint64_t(sid) << 32 | found;
+  if (by_name && !is_object) {
+    const c_struct_field& f = c_data::ms_strucs->values[sid]->fields[found];
+    unit.word0 = uint32_t(f.offset);
+    unit.word1 = !f.proto.shape() && f.proto.type <= c_data::DCOMPLEX ? scalar_of(f.proto.type) : 0;
+  }
   return by_name ? found : index;
 }
 
