@@ -30,6 +30,7 @@ void check_args(const s_arg& a) {
 }
 
 int32_t int_arg(const s_arg& a, int i) { return int_of(a.args[i], s_arg::pos(i)); }
+int32_t int_arg(const s_arg& a, int i, int32_t otherwise) { return i < a.count ? int_arg(a, i) : otherwise; }
 int64_t long64_arg(const s_arg& a, int i) { return number_of<int64_t>(a.args[i], s_arg::pos(i)); }
 double double_arg(const s_arg& a, int i) { return number_of<double>(a.args[i], s_arg::pos(i)); }
 const std::string& text_arg(const s_arg& a, int i) { return text_of(a.args[i], s_arg::pos(i)); }
@@ -63,6 +64,18 @@ std::vector<std::string> texts_arg(const s_arg& a, int i) {
   a.args[i]->check_def(s_arg::pos(i));
   a.args[i]->check_sg(s_arg::pos(i));
   return texts_of(a.args[i]);
+}
+
+void scalar_as(const c_data* v, int position, c_data::e_type t, c_data& to) {
+  v->check_scalar(position);
+  to.create_scalar(t);
+  c_data::cvt(v->type, int(v->kind), v->data(), t, 0, to.data());
+}
+
+void number_as(const c_data* v, int position, c_data::e_type t, c_data& to) {
+  v->check_scalar(position);
+  v->check_num(position);
+  scalar_as(v, position, t, to);
 }
 
 c_array_desc shape_arg(const s_arg& a, int first) {

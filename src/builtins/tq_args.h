@@ -27,6 +27,7 @@ void check_args(const s_arg& a);  // all have a value
 
 // Scalar arguments by their place, from 0 on. Numbers may be of any type, and texts that hold one.
 int32_t int_arg(const s_arg& a, int i);
+int32_t int_arg(const s_arg& a, int i, int32_t otherwise);  // which is taken where the caller gives none
 int64_t long64_arg(const s_arg& a, int i);
 double double_arg(const s_arg& a, int i);
 const std::string& text_arg(const s_arg& a, int i);
@@ -50,6 +51,11 @@ std::vector<T> numbers_of(const c_data* v) {
   c_data::cvt(v->nelem(), v->type, int(v->kind), v->data(), type_of<T>(), 0, numbers.data());
   return numbers;
 }
+
+// The scalar v as one element of type t, for what a routine takes in the type of its data: limits, scales, stand-ins for
+// missing values. Where only numbers will do, texts are refused.
+void scalar_as(const c_data* v, int position, c_data::e_type t, c_data& to);
+void number_as(const c_data* v, int position, c_data::e_type t, c_data& to);
 
 // The shape that the arguments from `first` on give: an extent each, or one array of extents.
 c_array_desc shape_arg(const s_arg& a, int first);

@@ -36,8 +36,7 @@ void sp_axis(const s_arg& a) {
   for (int i = 0; i < 3; ++i) {
     plot.m_pos[i] = 0;
     if (i >= a.count) continue;
-    a.args[i]->check_scalar(s_arg::pos(i));
-    c_data::cvt(a.args[i]->type, int(a.args[i]->kind), a.args[i]->data(), c_data::DOUBLE, 0, &plot.m_pos[i]);
+    plot.m_pos[i] = double_arg(a, i);
   }
   call.set_pen();
   if (!plot.m_axis_name) return;

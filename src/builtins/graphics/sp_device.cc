@@ -35,11 +35,7 @@ static void copy(const s_arg& a, c_device& device) {
 void sp_device(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   copy(a, device);
-  if (const c_data* name = a.key(c_device::FILENAME)) {
-    name->check_scalar(s_arg::key_pos(c_device::FILENAME));
-    name->check_sg(s_arg::key_pos(c_device::FILENAME));
-    device.m_filename = *name->value.sg;
-  }
+  device.m_filename = text_key(a, c_device::FILENAME, device.m_filename);
   for (const c_device::e_key key :
        {c_device::GET_GRAPHICS_FUNCTION, c_device::GET_DECOMPOSED, c_device::GET_SCREEN_SIZE,
         c_device::GET_WINDOW_POSITION, c_device::GET_VISUAL_DEPTH, c_device::GET_VISUAL_NAME})

@@ -6,9 +6,7 @@
 namespace tq {
 
 void sp_set_plot(const s_arg& a) {
-  a.args[0]->check_scalar(s_arg::pos(0));
-  a.args[0]->check_sg(s_arg::pos(0));
-  a.session->graphics->set_plot(*a.args[0]->value.sg);
+  a.session->graphics->set_plot(text_arg(a, 0));
 }
 
 }  // namespace tq

@@ -47,11 +47,9 @@ void sp_t3d(const s_arg& a) {
   if (read_numbers(a, k_translate, 3, v)) t.translate(v[0], v[1], v[2]);
   if (read_numbers(a, k_scale, 3, v)) t.scale(v[0], v[1], v[2]);
   if (read_numbers(a, k_rotate, 3, v)) t.rotate(v[0] * degree, v[1] * degree, v[2] * degree);
-  if (const c_data* distance = a.key(k_perspective)) {
-    distance->check_scalar(s_arg::key_pos(k_perspective));
-    distance->check_numstr(s_arg::key_pos(k_perspective));
-    c_data::cvt(distance->type, 0, distance->data(), c_data::DOUBLE, 0, v);
-    const double m[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -1 / v[0], 1};
+  if (a.key(k_perspective)) {
+    const double distance = double_key(a, k_perspective, 0);
+    const double m[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, -1 / distance, 1};
     t.compose(m);
   }
   if (read_numbers(a, k_oblique, 2, v)) {

@@ -6,11 +6,7 @@
 namespace tq {
 
 void sp_tvcrs(const s_arg& a) {
-  int given[2] = {0, -1};
-  for (int i = 0; i < a.count; ++i) {
-    a.args[i]->check_scalar(s_arg::pos(i));
-    given[i] = a.args[i]->cvt_i4();
-  }
+  const int given[] = {int_arg(a, 0, 0), int_arg(a, 1, -1)};
   c_device& device = *a.session->graphics->device;
   if (!device.is_ready()) return;
   if (a.count == 2) device.show_cursor(1, given[0], given[1]);

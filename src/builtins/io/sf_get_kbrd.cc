@@ -6,7 +6,7 @@
 namespace tq {
 
 void sf_get_kbrd(const s_arg& a) {
-  const int key = a.session->input->get_kbrd(a.count ? int_arg(a, 0) : 1);
+  const int key = a.session->input->get_kbrd(int_arg(a, 0, 1));
   a.result->set_sg(key > 0 ? std::string(1, char(key)) : std::string());
 }
 

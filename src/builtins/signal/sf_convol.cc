@@ -4,7 +4,6 @@
 #include <limits>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/tq_args.h"
-#include "builtins/tq_scalar_arg.h"
 #include "builtins/tq_wide.h"
 
 namespace tq {

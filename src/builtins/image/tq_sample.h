@@ -5,7 +5,7 @@
 #include <complex>
 #include <cstring>
 #include <type_traits>
-#include "builtins/tq_scalar_arg.h"
+#include "builtins/tq_args.h"
 #include "convert/tq_convert.h"
 
 namespace tq {

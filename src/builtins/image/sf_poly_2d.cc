@@ -1,7 +1,7 @@
 // POLY_2D: warps an image. Two polynomials in the column and row of each pixel tell where its value comes from.
 #include <algorithm>
 #include <cmath>
-#include "builtins/resample/tq_sample.h"
+#include "builtins/image/tq_sample.h"
 #include "builtins/tq_args.h"
 #include "builtins/tq_wide.h"
 #include "core/tq_thread.h"
@@ -98,10 +98,8 @@ void warp(const s_warp& w, const T* from, T* to) {
   });
 }
 
-int32_t int_arg(const s_arg& a, int i, int32_t otherwise, int32_t min, int32_t max) {
-  if (i >= a.count) return otherwise;
-  a.args[i]->check_scalar(s_arg::pos(i));
-  const int32_t v = a.args[i]->cvt_i4();
+int32_t limited_arg(const s_arg& a, int i, int32_t otherwise, int32_t min, int32_t max) {
+  const int32_t v = int_arg(a, i, otherwise);
   if (v < min || v > max) throw c_error(err_range, s_arg::pos(i));
   return v;
 }
@@ -128,9 +126,9 @@ void sf_poly_2d(const s_arg& a) {
   if (d.ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
   s_warp w{{d.extent(0), 1}, {d.extent(1), d.extent(0)}};
   w.n = polynomial_size(a);
-  w.method = e_method(int_arg(a, 3, nearest, nearest, cubic_convolution));
-  w.width = int_arg(a, 4, d.extent(0), 1, INT32_MAX);
-  w.height = int_arg(a, 5, d.extent(1), 1, INT32_MAX);
+  w.method = e_method(limited_arg(a, 3, nearest, nearest, cubic_convolution));
+  w.width = limited_arg(a, 4, d.extent(0), 1, INT32_MAX);
+  w.height = limited_arg(a, 5, d.extent(1), 1, INT32_MAX);
   if (a.key(k_missing)) number_as(a.key(k_missing), s_arg::key_pos(k_missing), array->type, w.missing);
   w.cubic = cubic_parameter(a.key(k_cubic), s_arg::key_pos(k_cubic));
 

@@ -1,6 +1,6 @@
 // INTERPOLATE: the values of an array at fractional subscripts along its last one, two or three dimensions.
 #include <algorithm>
-#include "builtins/resample/tq_sample.h"
+#include "builtins/image/tq_sample.h"
 #include "builtins/tq_args.h"
 #include "builtins/tq_wide.h"
 #include "core/tq_thread.h"

@@ -1,5 +1,5 @@
 // ROBERTS: the edges of an image, from the differences across each square of four pixels.
-#include "builtins/imgfilter/tq_edges.h"
+#include "builtins/image/tq_edges.h"
 
 namespace tq {
 

@@ -137,8 +137,7 @@ void filter(const s_median<T>& m) {
 // The width of the windows, 0 without any.
 int32_t get_width(const s_arg& a) {
   if (a.count < 2) return 0;
-  a.args[1]->check_scalar(s_arg::pos(1));
-  const int32_t width = a.args[1]->cvt_i4();
+  const int32_t width = int_arg(a, 1);
   if (width < 1) throw c_error(err_positive_required);
   return width;
 }

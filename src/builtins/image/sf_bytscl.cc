@@ -5,7 +5,6 @@
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
-#include "builtins/tq_scalar_arg.h"
 #include "builtins/tq_wide.h"
 #include "core/tq_thread.h"
 

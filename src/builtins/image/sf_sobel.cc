@@ -1,5 +1,5 @@
 // SOBEL: the edges of an image, from the differences across the eight neighbours of each pixel.
-#include "builtins/imgfilter/tq_edges.h"
+#include "builtins/image/tq_edges.h"
 
 namespace tq {
 
