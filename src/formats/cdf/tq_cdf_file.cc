@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 
 namespace tq {
 
@@ -42,9 +43,7 @@ std::unique_ptr<c_cdf_file> c_cdf_file::create(const std::string& name, const s_
   }
   f->m_fd = ::open(f->m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   cdf_require(f->m_fd >= 0, cdf_create_error);
-  struct stat status;
-  cdf_require(!fstat(f->m_fd, &status), cdf_create_error);
-  std::tie(f->m_device, f->m_inode) = std::tuple(status.st_dev, status.st_ino);
+  f->identify();
   f->m_end = int64_t(f->file_header(0).size());
   f->m_changed = true;
   f->save();
@@ -57,8 +56,23 @@ void c_cdf_file::open_path(const std::string& path) {
   if (!m_may_write) m_fd = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   struct stat status;
   cdf_require(m_fd >= 0 && !fstat(m_fd, &status) && S_ISREG(status.st_mode), cdf_open_error);
-  std::tie(m_device, m_inode) = std::tuple(status.st_dev, status.st_ino);
   m_path = path;
+  identify();
+}
+
+// The working directory may change, and another file may come under this name.
+void c_cdf_file::identify() {
+  struct stat status;
+  std::error_code error;
+  m_path = std::filesystem::canonical(m_path, error);
+  cdf_require(!error && !fstat(m_fd, &status), cdf_open_error);
+  std::tie(m_device, m_inode) = std::tuple(status.st_dev, status.st_ino);
+}
+
+// False once the file has been deleted or replaced.
+bool c_cdf_file::has_name() const {
+  struct stat status;
+  return !stat(m_path.c_str(), &status) && status.st_dev == m_device && status.st_ino == m_inode;
 }
 
 std::unique_ptr<c_cdf_file> c_cdf_file::open(const std::string& name) {
@@ -89,7 +103,7 @@ void c_cdf_file::close() {
 }
 
 void c_cdf_file::remove() {
-  cdf_require(!unlink(m_path.c_str()), cdf_delete_error);
+  cdf_require(!has_name() || !unlink(m_path.c_str()), cdf_delete_error);
   ::close(std::exchange(m_fd, -1));
 }
 
@@ -223,12 +237,15 @@ void c_cdf_file::unpack_file() {
   cdf_require(to == magic_size + unpacked, cdf_damaged);
 }
 
-// Compresses the contents into a new file, which then takes the old one's place.
+// Compresses the contents into a new file, which then takes the old one's place. If that has been deleted or replaced
+// meanwhile, what was written is gone with it, as with any open file.
 void c_cdf_file::pack_file() {
+  if (!has_name()) return;
   std::string path = m_path + ".XXXXXX";
   const int out = mkostemp(path.data(), O_CLOEXEC);
   cdf_require(out >= 0, cdf_create_error);
   bool complete = false;
+  std::error_code error;
   const auto finish = [&](const int* fd) {
     ::close(*fd);
     if (!complete) unlink(path.c_str());
@@ -261,8 +278,8 @@ void c_cdf_file::pack_file() {
   describe_compression(method, m_compression);
   write_all(out, to, method.bytes().data(), int64_t(method.bytes().size()));
 
-  struct stat status;
-  if (!stat(m_path.c_str(), &status)) cdf_require(!fchmod(out, status.st_mode & 0777), cdf_write_error);
+  std::filesystem::permissions(path, std::filesystem::status(m_path, error).permissions(), error);
+  cdf_require(!error, cdf_write_error);
   complete = !rename(path.c_str(), m_path.c_str());
   cdf_require(complete, cdf_write_error);
 }

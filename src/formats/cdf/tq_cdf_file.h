@@ -166,6 +166,8 @@ private:
 
   // the file (tq_cdf_file.cc)
   void open_path(const std::string& path);
+  void identify();
+  bool has_name() const;
   void read_at(int64_t place, void* data, int64_t n) const;
   void write_at(int64_t place, const void* data, int64_t n);
   int64_t allocate(int64_t size);
