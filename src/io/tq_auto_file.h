@@ -1,15 +1,18 @@
-// A standard I/O file that is closed at the end of its scope; for libraries that read and write images through one.
+// A standard I/O file that is closed at the end of its scope; for libraries that read and write images through one. In
+// a slave it is the master's.
 #pragma once
 #include <cstdio>
 #include <string>
 #include <utility>
 #include "core/tq_error.h"
+#include "distributed/tq_file_copy.h"
 
 namespace tq {
 
 class c_auto_file {
 public:
-  c_auto_file(const std::string& name, const char* mode) : file(fopen(name.c_str(), mode)) {
+  c_auto_file(const std::string& name, const char* mode)
+      : m_copy(name, *mode == 'w' ? c_file_copy::to_write : c_file_copy::to_read), file(fopen(m_copy.path().c_str(), mode)) {
     if (!file) throw c_error(err_file_not_found2, name);
   }
   ~c_auto_file() {
@@ -20,9 +23,13 @@ public:
   // After writing: tells whether everything has reached the file, which the end of the scope cannot.
   void close() {
     const bool failed = ferror(file);
-    if (fclose(std::exchange(file, nullptr)) != 0 || failed) throw c_error(err_write_error);
+    if (fclose(std::exchange(file, nullptr)) != 0 || failed || !m_copy.send_back()) throw c_error(err_write_error);
   }
 
+private:
+  c_file_copy m_copy;
+
+public:
   FILE* file;
 };
 

@@ -1,7 +1,7 @@
 // Line sources: how lines of files and texts reach the scanner.
 #include <cstring>
 
-#include "core/tq_osdep.h"
+#include "distributed/tq_file_copy.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_system.h"
@@ -60,7 +60,7 @@ struct c_input_file::s_file {
 c_input_file::c_input_file(const std::string& file) : m(new s_file) {
   kind = c_input::file;
   name = file;
-  path = c_osdep::get_abs_path(file);
+  path = c_file_copy::full_name(file);
   m->io = c_stream::open_file(file, c_stream::for_reading, false);
   if (!m->io) throw c_error(err_file_not_found2, file);
   g_session->add_source_file(name, path, 1);

@@ -8,9 +8,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <optional>
 #include <utility>
 
 #include "core/tq_signal.h"
+#include "distributed/tq_file_copy.h"
 
 namespace tq {
 
@@ -20,16 +22,17 @@ constexpr size_t buffer_size = 65536;
 
 class c_file_stream : public c_stream {
 public:
-  c_file_stream(int fd, bool is_ours) : c_stream(buffer_size), m_fd(fd), m_is_ours(is_ours) {
-    m_seekable = is_ours && lseek(fd, 0, SEEK_CUR) >= 0;
+  explicit c_file_stream(int channel) : c_stream(buffer_size), m_fd(channel) {}
+  c_file_stream(int fd, c_file_copy file) : c_stream(buffer_size), m_fd(fd), m_file(std::move(file)) {
+    m_seekable = lseek(fd, 0, SEEK_CUR) >= 0;
   }
   ~c_file_stream() override {
-    if (m_is_ours && m_fd >= 0) ::close(m_fd);
+    if (m_file && m_fd >= 0) ::close(m_fd);
   }
   bool close() override {
     const bool flushed = flush();
-    if (!m_is_ours) return flushed;
-    return ::close(std::exchange(m_fd, -1)) == 0 && flushed;
+    if (!m_file) return flushed;
+    return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back();
   }
   bool seek(int64_t position) override { return m_seekable && c_stream::seek(position); }
   int64_t size() override {
@@ -58,14 +61,15 @@ protected:
 
 private:
   int m_fd;
-  bool m_is_ours;
-  bool m_seekable;
+  std::optional<c_file_copy> m_file;  // a channel of the process is none of ours and stays open
+  bool m_seekable = false;
 };
 
 // Positions count uncompressed bytes.
 class c_gzip_stream : public c_stream {
 public:
-  c_gzip_stream(gzFile file, bool for_writing) : c_stream(buffer_size), m_file(file), m_for_writing(for_writing) {}
+  c_gzip_stream(gzFile file, bool for_writing, c_file_copy copy)
+      : c_stream(buffer_size), m_file(file), m_for_writing(for_writing), m_copy(std::move(copy)) {}
   ~c_gzip_stream() override {
     if (m_file) gzclose(m_file);
   }
@@ -77,7 +81,7 @@ public:
     const bool flushed = c_stream::flush();
     const int status = gzclose(m_file);
     m_file = nullptr;
-    return flushed && (!m_for_writing || status == Z_OK);
+    return flushed && (!m_for_writing || status == Z_OK) && m_copy.send_back();
   }
   // Stops at the end of the data. There is no way back but from the start.
   bool seek(int64_t target) override {
@@ -107,6 +111,7 @@ protected:
 private:
   gzFile m_file;
   bool m_for_writing;
+  c_file_copy m_copy;
 };
 
 class c_text_stream : public c_stream {
@@ -137,30 +142,33 @@ std::unique_ptr<c_stream> c_stream::open_file(const std::string& path, e_access 
   if (truncate) flags |= O_TRUNC;
   // The first read, which Ctrl-C can end, waits for the writer of a pipe, not the opening.
   if (access == for_reading) flags |= O_NONBLOCK;
-  const int fd = ::open(path.c_str(), flags, 0666);
+  const bool is_empty = access == for_writing || truncate;
+  c_file_copy file(path, (is_empty ? 0 : c_file_copy::to_read) | (access == for_reading ? 0 : c_file_copy::to_write));
+  const int fd = ::open(file.path().c_str(), flags, 0666);
   if (fd < 0) return nullptr;
   if (access == for_reading) fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) & ~O_NONBLOCK);
-  auto stream = std::make_unique<c_file_stream>(fd, true);
+  auto stream = std::make_unique<c_file_stream>(fd, std::move(file));
   struct stat info;
   if (fstat(fd, &info) != 0 || S_ISDIR(info.st_mode)) return nullptr;
   return stream;
 }
 
 std::unique_ptr<c_stream> c_stream::open_gzip(const std::string& path, e_access access) {
-  const gzFile file = gzopen(path.c_str(), access == for_reading ? "rbe" : "wbe");
+  c_file_copy copy(path, access == for_reading ? c_file_copy::to_read : c_file_copy::to_write);
+  const gzFile file = gzopen(copy.path().c_str(), access == for_reading ? "rbe" : "wbe");
   if (!file) return nullptr;
   gzbuffer(file, 2 * buffer_size);
-  return std::make_unique<c_gzip_stream>(file, access == for_writing);
+  return std::make_unique<c_gzip_stream>(file, access == for_writing, std::move(copy));
 }
 
 std::unique_ptr<c_stream> c_stream::open_text(std::string text) {
   return std::make_unique<c_text_stream>(std::move(text));
 }
 
-std::unique_ptr<c_stream> c_stream::open_channel(int fd) { return std::make_unique<c_file_stream>(fd, false); }
+std::unique_ptr<c_stream> c_stream::open_channel(int fd) { return std::make_unique<c_file_stream>(fd); }
 
 c_stream& c_stream::standard_input() {
-  static c_file_stream input(STDIN_FILENO, false);
+  static c_file_stream input(STDIN_FILENO);
   return input;
 }
 

@@ -5,8 +5,8 @@
 
 #include <climits>
 
-#include "core/tq_osdep.h"
 #include "core/tq_signal.h"
+#include "distributed/tq_file_copy.h"
 #include "io/tq_console.h"
 #include "session/tq_system.h"
 
@@ -107,7 +107,7 @@ void c_file_unit::open(const std::string& file, int mode) {
   }
   if (!stream) throw c_error(err_can_not_open, file);
   if (mode & append) stream->seek(stream->size());
-  name = c_osdep::get_abs_path(file);
+  name = c_file_copy::full_name(file);
   start(kind, std::move(stream));
 }
 

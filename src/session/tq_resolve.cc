@@ -7,6 +7,7 @@
 #include <set>
 
 #include "core/tq_util.h"
+#include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
 #include "session/tq_input_scope.h"
 #include "session/tq_find_routine.h"
@@ -107,6 +108,11 @@ std::string c_session::file_find(const std::string& name, e_fatal mode, const st
   std::string file = name;
   if (!file.empty() && file.back() == '\r') file.pop_back();  // the line came from a DOS file
   if (file.empty()) throw c_error(err_empty_string);
+  if (distributed->slave && path.empty()) {
+    const std::string found = distributed->slave->file_find(file);
+    if (found.empty() && mode == fatal) throw c_error(err_file_not_found2, file);
+    return found;
+  }
   const size_t dot = file.rfind('.'), slash = file.rfind('/');
   const bool bare = dot == std::string::npos || (slash != std::string::npos && dot < slash);
   const bool verbose = path.empty() && !is_quiet();

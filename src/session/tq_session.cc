@@ -5,6 +5,7 @@
 #include "compiler/tq_compile.h"
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
+#include "distributed/tq_distributed.h"
 #include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
@@ -17,12 +18,14 @@ c_session* g_session = nullptr;
 
 c_session::c_session() {
   g_session = this;  // what init makes finds the session through it
+  distributed = std::make_unique<c_distributed>(this);
   init();
 }
 
 c_session::~c_session() {
   reset();
   for (const auto close : at_end) close();
+  distributed.reset();
   try {
     out->write();
     if (out == err) out->flush();  // with --output, where a full disk must not go unnoticed
@@ -74,6 +77,7 @@ static void delete_all(T& objects) {
 // directory stack. What others see comes first, files last. Values go before the structures that describe them, and
 // routines before the libraries they are in.
 void c_session::reset() {
+  distributed->reset();
   close_graphics();
   close_files();
   delete machine;

@@ -12,6 +12,8 @@
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
+#include "distributed/tq_daemon.h"
+#include "distributed/tq_distributed.h"
 #include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
@@ -23,6 +25,7 @@ c_getopt* c_session::ms_options = nullptr;
 s_host_info c_session::ms_host_info;
 std::string c_session::ms_tqdir;
 std::vector<std::string> c_session::ms_startup;
+int c_session::ms_slave = 0;
 
 static const char short_options[] = "hv";
 static const char long_options[] =
@@ -79,8 +82,9 @@ static void read_options(int argc, char** argv) {
     std::fputs(help_text, stdout);
     std::exit(0);
   }
-  if (options.get_int_opt("daemon")) throw c_error(err_not_implemented, "--daemon");
-  if (options.get_int_opt("no-history")) c_input_command::ms_hist = 0;
+  c_session::ms_slave = options.get_int_opt("daemon");
+  // The history that the daemon knows is older than what its user has typed since.
+  if (options.get_int_opt("no-history") || c_session::ms_slave) c_input_command::ms_hist = 0;
 }
 
 // Processor clock in MHz, measured over a tenth of a second.
@@ -130,6 +134,22 @@ static void open_channels() {
     if (fcntl(fd, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
+// Returns in the daemon once a signal has ended it, and in each of its slaves when that has done its work.
+static void run_daemon(const c_getopt& options) {
+  std::string port = options.get_string_opt("port");
+  if (port.empty()) port = dtq_default_port;
+  c_tcp_server server(options.get_string_opt("host"), port, options.get_string_opt("logfile"), 0);
+  server.serve_requests([](int fd) {
+    auto& slave = g_session->distributed->slave;
+    slave = std::make_unique<c_slave>(g_session, fd);
+    try {
+      slave->run();
+    } catch (const c_error&) {
+      // The master is another user, or speaks another version. It sees that the connection ends.
+    }
+  });
+}
+
 static void start(int argc, char** argv) {
   open_channels();
   read_options(argc, argv);
@@ -140,11 +160,12 @@ static void start(int argc, char** argv) {
   if (c_session::ms_tqdir.empty()) throw c_error(err_internal, "TQ_DIR not set");
   c_session::ms_startup = startup_files();
 
-  if (c_session::ms_options->get_int_opt("gui")) c_console::open();
+  if (c_session::ms_options->get_int_opt("gui") && !c_session::ms_slave) c_console::open();
   c_session* session = new c_session;
   c_spare_memory();  // sets it aside
-  print_banner(session->err);
+  if (!c_session::ms_slave) print_banner(session->err);
   if (c_session::ms_options->get_int_opt("v")) print_host(session->out);
+  if (c_session::ms_slave) return run_daemon(*c_session::ms_options);
   session->startup();
   session->commander(c_session::ms_options->files);
 }

@@ -11,6 +11,7 @@
 namespace tq {
 
 class c_compiler;
+class c_distributed;
 class c_fields;
 class c_file_unit;
 class c_getopt;
@@ -81,6 +82,7 @@ public:
   std::vector<uint32_t> heap_free;
   std::map<uint32_t, std::vector<uint32_t>> containers;  // the objects in each object of class PRO_CONTAINER
 
+  std::unique_ptr<c_distributed> distributed;  // masters and slaves
   std::unique_ptr<c_graphics> graphics;  // devices and windows
   std::vector<std::string> directories;  // PUSHD and POPD
   std::vector<void (*)()> at_end;        // close what stays open over a reset; each is called at the end of the process
@@ -88,6 +90,7 @@ public:
 
   static c_getopt* ms_options;
   static s_host_info ms_host_info;
+  static int ms_slave;  // the process is the daemon, or one of the slaves that it has started
   static std::string ms_tqdir;
   static std::vector<std::string> ms_startup;  // batch files that run before everything else, also after a reset
 
@@ -113,6 +116,7 @@ public:
   c_common* get_common(const std::string& name);  // created when new
   c_common* get_common(unsigned id);              // null when there is none
   c_file_unit* get_file_unit(int lun);
+  void redirect(c_file_unit* unit);  // which takes all output of the console; null: the console's own again
   int get_lun();
 
   // structures

@@ -33,6 +33,16 @@ void c_session::open_units() {
     out->width = err->width = c_getopt::s2i(columns);
 }
 
+void c_session::redirect(c_file_unit* unit) {
+  const bool to_file = !ms_options->get_string_opt("output").empty();
+  const auto lead = [&](int lun, int own) { return m_unit_table[lun - min_lun] = unit ? unit : &m_units[own - min_lun]; };
+  err = lead(-2, -2);
+  out = lead(-1, to_file ? -2 : -1);
+  if (!machine) return;
+  machine->err = err;
+  machine->out = out;
+}
+
 c_file_unit* c_session::get_file_unit(int lun) {
   if (lun < min_lun || lun > max_lun) throw c_error(err_range);
   return m_unit_table[lun - min_lun];

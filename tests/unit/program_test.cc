@@ -183,13 +183,10 @@ TEST_F(program, options_that_end_it) {
   EXPECT_EQ(undefined.status, 1);
   EXPECT_EQ(undefined.out, "option not defined: --nothing=1\n");
 
-  const struct { const char *option, *error; } refused[] = {
-      {"--gui", "can not open display: "}, {"--daemon", "not implemented yet: --daemon"}};
-  for (const auto& [option, error] : refused) {
-    const s_result r = run({option});
-    EXPECT_EQ(r.status, 1);
-    EXPECT_EQ(r.err, std::string("% Error: ") + error + "\n");
-  }
+  const s_result no_display = run({"--gui"});
+  EXPECT_EQ(no_display.status, 1);
+  EXPECT_EQ(no_display.err, "% Error: can not open display: 
+");
   EXPECT_EQ(run({}, "", {"TQ_DIR="}).status, 1);
 }
 

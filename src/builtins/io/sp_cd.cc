@@ -1,5 +1,6 @@
 // CD, and PUSHD, POPD and PRINTD with their stack of directories.
 #include "builtins/io/tq_files.h"
+#include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
 #include "session/tq_system.h"
 
@@ -8,10 +9,13 @@ namespace tq {
 TQ_KEYWORDS(sp_cd, current);
 
 // A directory that has been removed can be left: it is only asked for where the caller wants to know.
+// A slave works in a directory of its master.
 void sp_cd(const s_arg& a) {
+  c_slave* const slave = a.session->distributed->slave.get();
   c_data before;
-  if (a.key(k_current)) before.set_sg(c_osdep::getcwd());
-  if (a.count) change_directory(text_arg(a, 0));
+  if (a.key(k_current)) before.set_sg(slave ? slave->directory() : c_osdep::getcwd());
+  if (a.count && slave) slave->chdir(text_arg(a, 0));
+  else if (a.count) change_directory(text_arg(a, 0));
   s_arg::put(a.key(k_current), std::move(before));
 }
 

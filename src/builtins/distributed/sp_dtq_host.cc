@@ -1,0 +1,16 @@
+// DTQ_HOST, names, /ADD or /REMOVE: the hosts on which slaves are placed that name none themselves.
+#include "builtins/distributed/tq_slaves.h"
+
+namespace tq {
+
+TQ_KEYWORDS(sp_dtq_host, add, remove);
+
+void sp_dtq_host(const s_arg& a) {
+  const int choice = key_set_exclusive(a.key(k_add), a.key(k_remove));
+  if (!choice) throw c_error(err_keyword_combination, "ADD or REMOVE required");
+  for (const std::string& name : texts_arg(a, 0))
+    if (choice == 1) master_of(a).add_host(name);
+    else master_of(a).remove_host(name);
+}
+
+}  // namespace tq

@@ -1,0 +1,350 @@
+// The master's side: hosts, slaves, and the requests to them. The helper gives slaves the files that they ask for while
+// the master's own programs run.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <sstream>
+
+#include "distributed/tq_clone.h"
+#include "distributed/tq_daemon.h"
+#include "distributed/tq_distributed.h"
+#include "io/tq_io.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+static constexpr auto no_heap = c_dtq_socket::no_heap;
+
+// ---- hosts ----
+
+static auto find_name(std::vector<c_master::s_host_data>& hosts, const std::string& name) {
+  return std::find_if(hosts.begin(), hosts.end(), [&](const auto& host) { return host.name == name; });
+}
+
+void c_master::add_host(const std::string& name) {
+  if (find_name(m_hosts, name) == m_hosts.end()) m_hosts.push_back({name, {}});
+}
+
+void c_master::remove_host(const std::string& name) {
+  const auto host = find_name(m_hosts, name);
+  if (host == m_hosts.end()) throw c_error(err_internal, name);
+  m_hosts.erase(host);
+}
+
+const std::string& c_master::find_host() {
+  if (m_hosts.empty()) throw c_error(err_internal, "no host");
+  const s_host_data* best = nullptr;
+  double least = 0;
+  for (const s_host_data& host : m_hosts) {
+    double load = double(host.slaves.size());
+    if (load > 0) load += master_update_status(host.slaves[0]).load;
+    if (best && load >= least) continue;
+    best = &host;
+    least = load;
+  }
+  return best->name;
+}
+
+// ---- slaves ----
+
+c_master::s_slave_data& c_master::find_slave(unsigned id) {
+  for (const auto& slave : m_slaves)
+    if (slave->id == id) return *slave;
+  throw c_error(err_internal, "no such slave");
+}
+
+unsigned c_master::add_slave(const std::string& host, int port) {
+  auto slave = std::make_unique<s_slave_data>(c_tcp_client(host, std::to_string(port)).fd);
+  c_dtq_socket& socket = slave->socket;
+  socket.ends_with_interrupt = true;
+  socket.put_handshake();
+  // Once the answer is there, so is its sender: nobody else gets our files.
+  if (!socket.get_handshake()) throw c_error(err_dtq_version);
+  if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, 2);
+  if (!m_helper)
+    m_helper.emplace([this](s_dtq_peer& peer, const c_dtq_socket::s_header& header) { serve(peer, header); },
+                     [](s_dtq_peer&) {});
+  slave->host = host;
+  slave->id = m_next_id++;
+  add_host(host);
+  find_name(m_hosts, host)->slaves.push_back(slave->id);
+  const unsigned id = slave->id;
+  m_slaves.push_back(std::move(slave));
+  m_helper->add(m_slaves.back().get());
+  try {
+    clone(*m_slaves.back());
+  } catch (...) {
+    forget(id);
+    throw;
+  }
+  return id;
+}
+
+void c_master::clone(s_slave_data& slave) {
+  bool is_applied = false;
+  request(slave, OP_CLONE, [&](c_dtq_socket& to) { return send_clone(to, m_session); },
+          [&](c_dtq_socket& from, const auto& header) {
+            is_applied = header.value;
+            slave.memory = from.get_i64();
+          });
+  if (!is_applied) throw c_error(err_internal, "clone");
+}
+
+// Takes in what the slave still sends until it has gone. The slave may be gone already, or hang.
+void c_master::end(s_slave_data& slave) {
+  try {
+    c_dtq_turn turn(*m_helper, slave);
+    slave.socket.put_sync_header(OP_EXIT, 0, 0);
+    slave.socket.put_flush();
+    for (;;) m_helper->serve(slave, turn.next());
+  } catch (const c_error&) {
+  }
+}
+
+void c_master::forget(unsigned id) {
+  const auto slave = std::find_if(m_slaves.begin(), m_slaves.end(), [&](const auto& s) { return s->id == id; });
+  const auto host = find_name(m_hosts, (*slave)->host);
+  if (host != m_hosts.end()) std::erase(host->slaves, id);
+  {
+    (*slave)->socket.ends_with_interrupt = false;
+    const c_dtq_turn turn(*m_helper, **slave);
+    m_helper->remove(slave->get());
+  }
+  m_slaves.erase(slave);
+}
+
+void c_master::remove_slave(unsigned id) {
+  end(find_slave(id));
+  forget(id);
+  print_reports();
+}
+
+// All are told before the first one is waited for.
+void c_master::reset() {
+  for (const auto& slave : m_slaves) {
+    try {
+      const c_dtq_turn turn(*m_helper, *slave);
+      slave->socket.put_sync_header(OP_EXIT, 0, 0);
+      slave->socket.put_flush();
+    } catch (const c_error&) {
+    }
+  }
+  while (!m_slaves.empty()) remove_slave(m_slaves.back()->id);
+  m_helper.reset();
+}
+
+// ---- requests ----
+
+void c_master::request(s_slave_data& slave, e_dtq_op answer, const t_send& send, const t_receive& receive) {
+  {
+    c_dtq_turn turn(*m_helper, slave);
+    uint32_t serial;
+    try {
+      serial = send(slave.socket);
+    } catch (...) {
+      slave.socket.put_cancel();
+      throw;
+    }
+    slave.socket.put_flush();
+    const auto header = turn.answer(serial);
+    if (header.op != answer) throw c_error(err_socket);
+    receive(slave.socket, header);
+  }
+  print_reports();
+}
+
+static void require(bool is_ready) {
+  if (!is_ready) throw c_error(err_slave_not_ready);
+}
+
+void c_master::master_execute(unsigned id, const std::string& statement) {
+  bool is_accepted = false;
+  request(find_slave(id), OP_EXECUTE,
+          [&](c_dtq_socket& to) {
+            const uint32_t serial = to.put_sync_header(OP_EXECUTE, 0, 0);
+            to.put_string(statement);
+            return serial;
+          },
+          [&](c_dtq_socket&, const auto& header) { is_accepted = header.value; });
+  require(is_accepted);
+}
+
+void c_master::master_get_var(unsigned id, const std::string& name, c_data* result) {
+  constexpr uint32_t has_value = 2;
+  bool is_sent = false;
+  request(find_slave(id), OP_PUTVAR,
+          [&](c_dtq_socket& to) {
+            const uint32_t serial = to.put_sync_header(OP_GETVAR, 0, 0);
+            to.put_string(name);
+            return serial;
+          },
+          [&](c_dtq_socket& from, const auto& header) {
+            from.receive_data(header, nullptr, result, no_heap);
+            is_sent = header.value & has_value;
+          });
+  require(is_sent);
+}
+
+void c_master::master_set_var(unsigned id, const std::string& name, const c_data* value) {
+  bool is_stored = false;
+  request(find_slave(id), OP_RECEIPT,
+          [&](c_dtq_socket& to) { return to.send_data(&name, value, true, 0, no_heap); },
+          [&](c_dtq_socket&, const auto& header) { is_stored = header.value; });
+  require(is_stored);
+}
+
+std::string c_master::master_output(unsigned id, bool clear) {
+  std::string text;
+  request(find_slave(id), OP_OUTPUT, [&](c_dtq_socket& to) { return to.put_sync_header(OP_OUTPUT, clear, 0); },
+          [&](c_dtq_socket& from, const auto&) { text = from.get_string(); });
+  return text;
+}
+
+const c_master::s_slave_data& c_master::master_update_status(unsigned id) {
+  s_slave_data& slave = find_slave(id);
+  request(slave, OP_STATUS, [&](c_dtq_socket& to) { return to.put_sync_header(OP_STATUS, 0, 0); },
+          [&](c_dtq_socket& from, const auto& header) {
+            slave.status = header.value;
+            slave.progress = from.get_f8();
+            slave.load = from.get_f8();
+          });
+  return slave;
+}
+
+// Asks again after ever longer pauses.
+void c_master::master_join(const std::vector<unsigned>& ids, e_join mode) {
+  const double longest = 0.5 / double(ids.size());
+  for (double pause = 0.001;; pause = std::min(2 * pause, std::max(longest, 0.01))) {
+    size_t n_ready = 0;
+    for (const unsigned id : ids) n_ready += master_update_status(id).status & ready;
+    if (n_ready == ids.size() || (mode == any && n_ready)) return;
+    wait_for_channel(-1, pause);
+  }
+}
+
+// ---- what slaves ask for; on either thread ----
+
+void c_master::report(const std::string& text) {
+  const std::lock_guard lock(m_report_mutex);
+  m_reports.push_back(text);
+}
+
+void c_master::print_reports() {
+  std::vector<std::string> reports;
+  {
+    const std::lock_guard lock(m_report_mutex);
+    reports.swap(m_reports);
+  }
+  for (const std::string& text : reports) m_session->err->write_nl("% Error: " + text);
+}
+
+// Of the files that are none, only devices may be written: others could keep us waiting.
+void c_master::store_file(c_dtq_socket& from) {
+  const std::string name = from.get_string();
+  const c_channel file(open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_CLOEXEC | O_NOCTTY, 0666));
+  struct stat info = {};
+  const bool serves = file.fd >= 0 && fstat(file.fd, &info) == 0 && (S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
+  bool is_complete = false;
+  try {
+    is_complete = receive_file(from, serves ? file.fd : -1);
+  } catch (const c_error&) {
+    report("the slave has gone before all of this file had come: " + name);
+    throw;
+  }
+  if (!serves) report("can not open file: " + name + " (for a slave)");
+  else if (!is_complete) report("can not write file: " + name + " (for a slave)");
+}
+
+// The name that the directory has once one is in it; empty when one can't be.
+static std::string canonical_directory(const std::string& directory) {
+  char path[PATH_MAX];
+  struct stat info;
+  const bool serves = realpath(directory.c_str(), path) && stat(path, &info) == 0 && S_ISDIR(info.st_mode) &&
+                      access(path, X_OK) == 0;
+  return serves ? path : "";
+}
+
+static void put_answer(c_dtq_socket& to, e_dtq_op op, const std::string& text, uint32_t serial) {
+  to.put_sync_header(op, !text.empty(), serial);
+  if (!text.empty()) to.put_string(text);
+  to.put_flush();
+}
+
+void c_master::serve(s_dtq_peer& peer, const c_dtq_socket::s_header& header) {
+  c_dtq_socket& socket = peer.socket;
+  switch (header.op) {
+    case OP_NOP: case OP_CLONE: case OP_EXECUTE: case OP_OUTPUT: case OP_PUTVAR: case OP_STATUS: case OP_RECEIPT:
+      return;  // answers that nobody waits for any more
+    case OP_PUTFILE:
+      if (header.value) store_file(socket);
+      return;
+    case OP_GETFILE: {
+      const std::string name = socket.get_string(), their_name = socket.get_string();
+      send_file(socket, name, their_name, header.serial);
+      socket.put_sync_header(OP_NOP, 0, 0);
+      return socket.put_flush();
+    }
+    case OP_FILEFIND: {
+      const std::string name = socket.get_string(), path = socket.get_string();
+      const bool serves = !name.empty() && !path.empty();
+      return put_answer(socket, OP_FILEFIND, serves ? m_session->file_find(name, c_session::not_fatal, path) : "",
+                        header.serial);
+    }
+    case OP_CHDIR: return put_answer(socket, OP_CHDIR, canonical_directory(socket.get_string()), header.serial);
+    default: throw c_error(err_socket);
+  }
+}
+
+// ---- tables ----
+
+static std::string padded(const std::string& text, size_t width) {
+  return text + std::string(width > text.size() ? width - text.size() : 0, ' ');
+}
+
+static std::string right(const std::string& text, size_t width) {
+  return std::string(width > text.size() ? width - text.size() : 0, ' ') + text;
+}
+
+static std::string in_words(double v) {
+  std::ostringstream text;
+  text << v;
+  return text.str();
+}
+
+void c_master::print_hosts(c_file_unit* unit) {
+  size_t longest = 0;
+  for (const s_host_data& host : m_hosts) longest = std::max(longest, host.name.size());
+  const size_t width = longest + 5;
+  unit->write_nl(padded("hostname", width) + "slaves");
+  unit->write_nl(std::string(longest + 11, '-'));
+  for (const s_host_data& host : m_hosts)
+    unit->write_nl(padded(host.name, width) + std::to_string(host.slaves.size()));
+}
+
+void c_master::print_slaves(c_file_unit* unit) {
+  size_t width = 8;
+  std::vector<unsigned> ids;
+  for (const auto& slave : m_slaves) {
+    width = std::max(width, slave->host.size());
+    ids.push_back(slave->id);
+  }
+  print_slaves(unit, ids, width);
+}
+
+void c_master::print_slaves(c_file_unit* unit, const std::vector<unsigned>& ids, size_t width) {
+  for (const unsigned id : ids) width = std::max(width, find_slave(id).host.size());
+  unit->write_nl(padded("ID   hostname", width + 10) + "ready  error  progress  loadavg1  memory");
+  unit->write_nl(std::string(width + 50, '-'));
+  for (const unsigned id : ids) {
+    const s_slave_data& s = master_update_status(id);
+    unit->write_nl(padded(std::to_string(id), 5) + padded(s.host, width + 5) + (s.status & ready ? " yes   " : " no    ") +
+                   (s.status & failed ? "error" : "clean") + right(in_words(s.progress), 10) +
+                   right(in_words(s.load), 10) + right(std::to_string(s.memory), 7) + "M");
+  }
+}
+
+}  // namespace tq
