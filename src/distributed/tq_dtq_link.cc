@@ -116,9 +116,10 @@ void c_dtq_helper::run() {
     eventfd_read(m_wake, &count);
     lock.lock();
     for (size_t i = 0; i < peers.size() && !m_stop; ++i) {
-      // It may have been taken, or be gone, since.
+      // It may have been taken, or be gone.
       if (std::find(m_peers.begin(), m_peers.end(), peers[i]) == m_peers.end() || peers[i]->m_depth) continue;
-      if (!channels[i + 1].revents && !peers[i]->socket.has_input()) continue;
+      // What had arrived may have been read since.
+      if (!peers[i]->socket.has_input() && poll(&channels[i + 1], 1, 0) <= 0) continue;
       peers[i]->m_user = std::this_thread::get_id();
       peers[i]->m_depth = 1;
       lock.unlock();
