@@ -99,6 +99,7 @@ private:
   void set_var(const c_dtq_socket::s_header& header);
   void get_var(uint32_t serial);
   void refuse(uint32_t serial);
+  void find_progress();
   c_data* variable(const std::string& name);
   void end_statement();
 
@@ -107,7 +108,7 @@ private:
   std::unique_ptr<c_file_unit> m_output;  // collects what statements print
   c_file_unit* m_console;                 // where failures of this connection are reported
   std::string m_directory = "/";          // of the master
-  const double* m_progress;               // !SLAVE.PROGRESS
+  const double* m_progress = nullptr;     // !SLAVE.PROGRESS
   bool m_failed = false;                  // the last statement
   std::atomic<bool> m_is_busy = false, m_stop = false;
   c_dtq_helper m_helper;                  // serves the master while a statement runs

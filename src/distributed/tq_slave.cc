@@ -21,11 +21,11 @@ static constexpr auto no_heap = c_dtq_socket::no_heap;
 
 c_slave::c_slave(c_session* session, int fd)
     : m_session(session), m_master(fd), m_output(new c_file_unit), m_console(session->err),
-      m_progress(static_cast<const double*>(session->get_sysvar_field("SLAVE", "PROGRESS"))),
       m_helper([this](s_dtq_peer&, const c_dtq_socket::s_header& header) { serve_busy(header); },
                [this](s_dtq_peer&) { end_statement(); }) {
   m_turn.emplace(m_helper, m_master);
   m_helper.add(&m_master);
+  find_progress();
   m_output->number = -1;
   m_output->open(nullptr, c_file_unit::string_write);
   if (!c_session::ms_options->get_int_opt("fg")) session->redirect(m_output.get());
@@ -75,7 +75,9 @@ void c_slave::handle(const c_dtq_socket::s_header& header) {
     case OP_STRUCT:
       socket.receive_struct(header, no_heap);
       return;
-    case OP_STATUS: return send_status(header.serial, c_master::ready | m_failed * c_master::failed);
+    case OP_STATUS:
+      find_progress();
+      return send_status(header.serial, c_master::ready | m_failed * c_master::failed);
     default: return serve_busy(header);
   }
   socket.put_flush();
@@ -103,6 +105,7 @@ void c_slave::execute(const std::string& statement, uint32_t serial) {
   m_master.socket.put_sync_header(OP_EXECUTE, 1, serial);
   m_master.socket.put_flush();
   c_signal::clear_interrupt();
+  find_progress();
   m_is_busy = true;
   m_turn.reset();
   try {
@@ -112,6 +115,11 @@ void c_slave::execute(const std::string& statement, uint32_t serial) {
   }
   finish();
   m_is_busy = false;
+}
+
+// The variable may have got another value as a whole.
+void c_slave::find_progress() {
+  m_progress = static_cast<const double*>(m_session->get_sysvar_field("SLAVE", "PROGRESS"));
 }
 
 c_data* c_slave::variable(const std::string& name) {
