@@ -5,6 +5,8 @@
 
 namespace tq {
 
+class c_session;
+
 // Throws, before anything is sent, when a value can't be. Returns the serial number of the message.
 uint32_t send_clone(c_dtq_socket& to, c_session* session);
 

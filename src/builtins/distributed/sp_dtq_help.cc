@@ -43,17 +43,18 @@ void state_of(const s_arg& a, c_file_unit* unit) {
 }  // namespace
 
 void sp_dtq_help(const s_arg& a) {
-  const int choice = key_set_exclusive(a.key(k_hosts), a.key(k_slaves));
+  const int choice = chosen_key(a, {k_hosts, k_slaves});
   c_file_unit text;
   c_file_unit* unit = a.session->out;
   if (a.key(k_output)) {
     text.open(nullptr, c_file_unit::string_write);
     unit = &text;
   }
-  if (choice != 2 && (choice == 1 || !a.count)) master_of(a).print_hosts(unit);
-  if (!choice && !a.count) unit->write();
-  if (choice != 1 && (choice == 2 || !a.count)) master_of(a).print_slaves(unit);
-  if (!choice && a.count) state_of(a, unit);
+  const bool all = choice < 0 && !a.count;
+  if (choice == k_hosts || all) master_of(a).print_hosts(unit);
+  if (all) unit->write();
+  if (choice == k_slaves || all) master_of(a).print_slaves(unit);
+  if (choice < 0 && a.count) state_of(a, unit);
   if (a.key(k_output)) text.get_buffer(a.key(k_output));
 }
 
