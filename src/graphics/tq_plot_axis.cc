@@ -84,9 +84,9 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   }
   m_min = min;
   m_max = max;
-  int minor = m_ticks < 1                ? log ? choose_decades() : choose_ticks()
-                             : m_tickv[0] != m_tickv[1] ? take_ticks()
-                                         : fit_ticks();
+  int minor = 0;
+  if (m_ticks >= 1) minor = m_tickv[0] != m_tickv[1] ? take_ticks() : fit_ticks();
+  else minor = log ? choose_decades() : choose_ticks();
   if (m_log && !minor) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
 
