@@ -31,8 +31,13 @@ inline bool clip_line(const s_box& box, double& x0, double& y0, double& x1, doub
     return first <= last;
   };
   if (!cut(-dx, x0 - box.x0) || !cut(dx, box.x1 - x0) || !cut(-dy, y0 - box.y0) || !cut(dy, box.y1 - y0)) return false;
-  if (last < 1) x1 = x0 + last * dx, y1 = y0 + last * dy;
-  if (first > 0) x0 += first * dx, y0 += first * dy;
+  // Where coordinates are huge, rounding could lead out again.
+  const auto end = [&](double t, double& x, double& y) {
+    x = std::clamp(x0 + t * dx, box.x0, box.x1);
+    y = std::clamp(y0 + t * dy, box.y0, box.y1);
+  };
+  if (last < 1) end(last, x1, y1);
+  if (first > 0) end(first, x0, y0);
   return true;
 }
 
