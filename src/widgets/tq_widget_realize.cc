@@ -1,4 +1,6 @@
 // Widgets appear on the screen. What the user does there becomes an event if somebody wants it.
+#include <algorithm>
+
 #include "graphics/tq_drawable.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
@@ -55,6 +57,7 @@ void c_widget_button::realize(c_base_view& base) {
 }
 
 void c_widget_slider::realize(c_base_view& base) {
+  value.set_f8(std::max(std::min(value.value.f8, maximum), minimum));
   m_view = base.add_slider(place, minimum, maximum, value.value.f8, [id = id](double now) {
     c_widget* const w = widgets().get(id);
     if (!wants_events(w) || now == w->value.value.f8) return;

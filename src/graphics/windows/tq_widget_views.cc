@@ -32,6 +32,7 @@ class c_text : public Fl_Text_Display, public c_widget_view {
 public:
   c_text(const s_place& p, const std::string& text) : Fl_Text_Display(p.x, p.y, p.width, p.height) {
     textfont(FL_SCREEN);
+    if (p.height < 3 * textsize()) scrollbar_align(0);  // they would hide the only line
     buffer(m_text);
     set_text(text);
   }
