@@ -16,6 +16,10 @@ pro count_large
   c = 0L
   for i = 0L, 999999 do if a[i] gt 500000 then c = c + 1
 end
+pro grow
+  a = [0L]
+  for k = 1L, 300000 do a = [temporary(a), k]
+end
 pro recurse
   f = fibonacci(24L)
 end
@@ -34,11 +38,14 @@ def count_large():
     c = 0
     for i in range(1000000):
         if a[i] > 500000: c = c + 1
+def grow():
+    a = [0]
+    for k in range(1, 300001): a.append(k)
 def recurse():
     fibonacci(24)
 """
 CASES = [("s = s + 1d / i, 3 million times", "sum_up"), ("a[i] with an IF, a million times", "count_large"),
-         ("recursive Fibonacci of 24", "recurse")]
+         ("a = [temporary(a), k], 300,000 times", "grow"), ("recursive Fibonacci of 24", "recurse")]
 
 
 def rows():
