@@ -5,8 +5,9 @@
 
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
-#include "graphics/tq_window_system.h"
 #include "core/tq_signal.h"
+#include "graphics/tq_window_system.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -14,8 +15,14 @@ static c_window_system* opened = nullptr;  // until the process ends, as the too
 
 c_window_system* c_window_system::get() { return opened && !opened->is_lost() ? opened : nullptr; }
 
+// A slave's windows open where its master wants them.
+static std::string display_name() {
+  if (!c_session::ms_slave) return c_osdep::getenv("DISPLAY");
+  return *static_cast<const std::string*>(g_session->get_sysvar_field("SLAVE", "DISPLAY"));
+}
+
 c_window_system& c_window_system::open() {
-  const std::string display = c_osdep::getenv("DISPLAY");
+  const std::string display = display_name();
   if (!opened) {
     Dl_info self;  // it lies beside this library
     dladdr(reinterpret_cast<void*>(&c_window_system::open), &self);

@@ -138,6 +138,7 @@ static void open_channels() {
 static void run_daemon(const c_getopt& options) {
   std::string port = options.get_string_opt("port");
   if (port.empty()) port = dtq_default_port;
+  unsetenv("DISPLAY");  // slaves open windows where !SLAVE says
   c_tcp_server server(options.get_string_opt("host"), port, options.get_string_opt("logfile"), 0);
   server.serve_requests([](int fd) {
     auto& slave = g_session->distributed->slave;
