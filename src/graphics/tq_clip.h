@@ -31,21 +31,19 @@ inline bool clip_line(const s_box& box, double& x0, double& y0, double& x1, doub
     return first <= last;
   };
   if (!cut(-dx, x0 - box.x0) || !cut(dx, box.x1 - x0) || !cut(-dy, y0 - box.y0) || !cut(dy, box.y1 - y0)) return false;
-  // Where coordinates are huge, rounding could lead out again.
-  const auto end = [&](double t, double& x, double& y) {
-    x = std::clamp(x0 + t * dx, box.x0, box.x1);
-    y = std::clamp(y0 + t * dy, box.y0, box.y1);
-  };
-  if (last < 1) end(last, x1, y1);
-  if (first > 0) end(first, x0, y0);
+  if (last < 1) x1 = x0 + last * dx, y1 = y0 + last * dy;
+  if (first > 0) x0 += first * dx, y0 += first * dy;
+  // Where coordinates are huge, rounding leaves ends outside.
+  for (double* x : {&x0, &x1}) *x = std::clamp(*x, box.x0, box.x1);
+  for (double* y : {&y0, &y1}) *y = std::clamp(*y, box.y0, box.y1);
   return true;
 }
 
-// Corners that aren't finite are left out.
+// Corners that aren't finite, or so far away that differences aren't, are left out.
 inline std::vector<s_point> clip_polygon(const s_box& box, int n, const double* x, const double* y) {
   std::vector<s_point> points, all;
   for (int i = 0; i < n; ++i)
-    if (std::isfinite(x[i]) && std::isfinite(y[i])) points.push_back({x[i], y[i]});
+    if (std::abs(x[i]) < 1e300 && std::abs(y[i]) < 1e300) points.push_back({x[i], y[i]});
   if (std::all_of(points.begin(), points.end(), [&](const s_point& p) { return box.holds(p.x, p.y); })) return points;
   const auto cut = [&](double s_point::*along, double s_point::*across, double limit, double sign) {
     all.swap(points);

@@ -93,7 +93,7 @@ private:
   std::vector<s_rgb> m_raster;  // row by row from the bottom; empty until something is drawn
   s_rgb m_line_rgb{255, 255, 255}, m_fill_rgb{};
 };
-static c_device_of<c_device_z> known("Z");
+static const c_device_of<c_device_z> known("Z");
 
 void c_device_z::init() {
   if (m_raster.empty()) m_raster.assign(int64_t(m_x_size) * m_y_size, s_rgb{});

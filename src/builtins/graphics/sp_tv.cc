@@ -56,7 +56,7 @@ void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_pl
     }
   }
   image.channel = a.count > 3 ? a.args[3]->cvt_i4() : *sysvar<int32_t>("P", "CHANNEL");
-  if (image.channel < 0 || image.channel > 3) throw c_error(err_range, s_arg::pos(3));
+  if (image.channel < 0 || image.channel > 3) throw c_error(err_range, a.count > 3 ? s_arg::pos(3) : 0);
 }
 
 int whole(double v) {
