@@ -1,0 +1,48 @@
+// NCDF_DIMDEF, NCDF_DIMID, NCDF_DIMINQ and NCDF_DIMRENAME: the dimensions of a netCDF file.
+#include "builtins/netcdf/tq_netcdf.h"
+
+namespace tq {
+
+TQ_LATE(netcdf_library, nc_def_dim);
+TQ_LATE(netcdf_library, nc_inq_dim);
+TQ_LATE(netcdf_library, nc_rename_dim);
+
+TQ_KEYWORDS(sf_ncdf_dimdef, unlimited);
+
+void sf_ncdf_dimdef(const s_arg& a) {
+  a.args[0]->check_scalar(s_arg::pos(0));
+  const std::string& name = text_arg(a, 1);
+  if (a.key_set(k_unlimited) && a.count == 3) throw c_error(err_too_many_args);
+  if (!a.key_set(k_unlimited) && a.count == 2) throw c_error(err_too_few_args);
+  const int id = c_netcdf::id_arg(a, a.count);
+  int number;
+  c_netcdf::check(nc_def_dim(id, name.c_str(), a.count == 3 ? a.args[2]->cvt_u4_conv() : NC_UNLIMITED, &number));
+  a.result->set_i4(number);
+}
+
+void sf_ncdf_dimid(const s_arg& a) {
+  a.args[0]->check_scalar(s_arg::pos(0));
+  text_arg(a, 1);
+  a.result->set_i4(c_netcdf::dimnum(c_netcdf::id_arg(a), a.args[1]));
+}
+
+void sp_ncdf_diminq(const s_arg& a) {
+  const int id = c_netcdf::id_arg(a, 2);
+  char text[NC_MAX_NAME + 1] = "";
+  size_t length = 0;
+  c_netcdf::check(nc_inq_dim(id, c_netcdf::dimnum(id, a.args[1]), text, &length));
+  if (length > INT32_MAX) throw c_error(err_range, s_arg::pos(3));
+  c_data name, size;
+  name.set_sg(text);
+  size.set_i4(int32_t(length));
+  s_arg::put({{a.args[2], &name}, {a.args[3], &size}});
+}
+
+void sp_ncdf_dimrename(const s_arg& a) {
+  for (int i = 0; i < 2; ++i) a.args[i]->check_scalar(s_arg::pos(i));
+  const std::string& name = text_arg(a, 2);
+  const int id = c_netcdf::id_arg(a);
+  c_netcdf::check(nc_rename_dim(id, c_netcdf::dimnum(id, a.args[1]), name.c_str()));
+}
+
+}  // namespace tq

@@ -1,0 +1,122 @@
+// The open netCDF files and what the netCDF routines do with their arguments.
+#include "builtins/netcdf/tq_netcdf.h"
+#include <cstdio>
+
+namespace tq {
+
+TQ_LATE(netcdf_library, nc_close);
+TQ_LATE(netcdf_library, nc_inq_attid);
+TQ_LATE(netcdf_library, nc_inq_dimid);
+TQ_LATE(netcdf_library, nc_inq_varid);
+TQ_LATE(netcdf_library, nc_strerror);
+
+std::vector<int> c_netcdf::ms_valids;
+
+// ---- data types ----
+
+static constexpr struct {
+  c_data::e_type type;
+  const char* name;
+} types[] = {{c_data::UNDEFINED, "NAT"}, {c_data::BYTE, "BYTE"},   {c_data::BYTE, "CHAR"},    {c_data::INT, "SHORT"},
+             {c_data::LONG, "LONG"},     {c_data::FLOAT, "FLOAT"}, {c_data::DOUBLE, "DOUBLE"}};
+
+static const auto& type_row(nc_type t) {
+  if (t < NC_NAT || t > NC_DOUBLE) throw c_error(err_netcdf, "unknown type");
+  return types[t];
+}
+
+c_data::e_type c_netcdf::tqtype(nc_type t) { return type_row(t).type; }
+std::string c_netcdf::type_name(nc_type t) { return type_row(t).name; }
+
+nc_type c_netcdf::netcdftype(c_data::e_type t) {
+  switch (t) {
+    case c_data::BYTE: case c_data::SBYTE: return NC_BYTE;
+    case c_data::INT: return NC_SHORT;
+    case c_data::LONG: return NC_INT;
+    case c_data::FLOAT: return NC_FLOAT;
+    case c_data::DOUBLE: return NC_DOUBLE;
+    case c_data::STRING: return NC_CHAR;
+    default: throw c_error(err_netcdf, "type not supported");
+  }
+}
+
+nc_type c_netcdf::type_key(const s_arg& a, const s_type_keys& k, nc_type otherwise) {
+  const int chosen = chosen_key(a, {k.byte, k.character, k.real8, k.real4, k.int4, k.int2});
+  if (chosen < 0) return otherwise;
+  if (chosen == k.byte) return NC_BYTE;
+  if (chosen == k.character) return NC_CHAR;
+  if (chosen == k.real8) return NC_DOUBLE;
+  if (chosen == k.real4) return NC_FLOAT;
+  return chosen == k.int4 ? NC_INT : NC_SHORT;
+}
+
+void c_netcdf::check(int status) {
+  if (status != NC_NOERR) throw c_error(err_netcdf, nc_strerror(status));
+}
+
+// ---- arguments ----
+
+int c_netcdf::id_arg(const s_arg& a, int n_scalars) {
+  for (int i = 0; i < n_scalars; ++i) a.args[i]->check_scalar(s_arg::pos(i));
+  return get_id(a.args[0]->cvt_i4());
+}
+
+int c_netcdf::dimnum(int id, const c_data* v) {
+  if (v->type != c_data::STRING) return v->cvt_i4();
+  int number;
+  check(nc_inq_dimid(id, v->value.sg->c_str(), &number));
+  return number;
+}
+
+int c_netcdf::varnum(int id, const c_data* v) {
+  if (v->type != c_data::STRING) return v->cvt_i4();
+  int number;
+  check(nc_inq_varid(id, v->value.sg->c_str(), &number));
+  return number;
+}
+
+int c_netcdf::attnum(int id, const c_data* v, int owner) {
+  if (v->type != c_data::STRING) return v->cvt_i4();
+  int number;
+  check(nc_inq_attid(id, owner, v->value.sg->c_str(), &number));
+  return number;
+}
+
+void c_netcdf::alloc(c_data* v, nc_type t, const std::vector<size_t>& extents) {
+  const c_data::e_type type = tqtype(t);
+  if (extents.empty()) return v->create_scalar(type);
+  std::vector<int32_t> dims;
+  for (size_t i = extents.size(); i-- > 0;) {
+    if (extents[i] > INT32_MAX) throw c_error(err_too_many_elements);
+    dims.push_back(int32_t(extents[i]));
+  }
+  v->create_array(type, unsigned(dims.size()), dims.data(), c_data::no_zero);
+}
+
+// ---- the table of open files ----
+
+void c_netcdf::add_id(const s_arg& a, int id) {
+  static bool is_known = false;
+  if (!is_known) a.session->at_end.push_back(close_all);
+  is_known = true;
+  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) ms_valids.push_back(id);
+}
+
+int c_netcdf::get_id(int id) {
+  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end())
+    throw c_error(err_netcdf, "invalid NETCDF id");
+  return id;
+}
+
+void c_netcdf::remove_id(int id) { std::erase(ms_valids, id); }
+
+// At the end of the process, or what the library still holds would be lost. Files given up by NCDF_CONTROL, /ABORT
+// have left an id that the library no longer knows.
+void c_netcdf::close_all() {
+  for (const int id : ms_valids)
+    if (const int status = nc_close(id); status != NC_NOERR && status != NC_EBADID)
+      std::fprintf(stderr, "%% Error: %s\n", nc_strerror(status));
+  ms_valids.clear();
+}
+
+}  // namespace tq

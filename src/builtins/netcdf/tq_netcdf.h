@@ -1,0 +1,58 @@
+// What the netCDF routines share: the library, the open files, data types on both sides, and arguments that name a
+// dimension, a variable or an attribute.
+//
+// The language lists the fastest dimension first, netCDF the slowest: every list of dimensions is reversed on its way,
+// and the elements lie in the same order on both sides.
+#pragma once
+#include <netcdf.h>
+#include <algorithm>
+#include <string>
+#include <vector>
+#include "builtins/tq_args.h"
+#include "host/tq_late_library.h"
+#include "session/tq_fields.h"
+#include "session/tq_system.h"
+
+namespace tq {
+
+inline c_late_library netcdf_library("libnetcdf.so.19");
+
+constexpr e_errno err_netcdf = err_text86;
+
+class c_netcdf {
+public:
+  static constexpr int max_dims = 1024;  // of a variable
+
+  // ---- data types; values move as they lie, so text arrives as BYTE ----
+  static c_data::e_type tqtype(nc_type t);
+  static std::string type_name(nc_type t);
+  static nc_type netcdftype(c_data::e_type t);  // in which such values are stored
+  // The type that one of these keywords chooses, whose places are given in this order.
+  struct s_type_keys {
+    int byte, character, real8, real4, int4, int2;
+  };
+  static nc_type type_key(const s_arg& a, const s_type_keys& keys, nc_type otherwise);
+
+  static void check(int status);  // throws what the library has to say
+
+  // ---- arguments ----
+  // The first `n_scalars` arguments are scalars, the first of all an open file.
+  static int id_arg(const s_arg& a, int n_scalars = 1);
+  static int dimnum(int id, const c_data* v);
+  static int varnum(int id, const c_data* v);
+  static int attnum(int id, const c_data* v, int owner);
+
+  // Makes an empty cell a value with these extents, in the order of netCDF; a scalar without any.
+  static void alloc(c_data* v, nc_type t, const std::vector<size_t>& extents);
+
+  // ---- the table of open files ----
+  static void add_id(const s_arg& a, int id);
+  static int get_id(int id);
+  static void remove_id(int id);
+
+private:
+  static void close_all();
+  static std::vector<int> ms_valids;
+};
+
+}  // namespace tq
