@@ -1,4 +1,5 @@
 // NCDF_DIMDEF, NCDF_DIMID, NCDF_DIMINQ and NCDF_DIMRENAME: the dimensions of a netCDF file.
+#include <cmath>
 #include "builtins/netcdf/tq_netcdf.h"
 
 namespace tq {
@@ -15,8 +16,13 @@ void sf_ncdf_dimdef(const s_arg& a) {
   if (a.key_set(k_unlimited) && a.count == 3) throw c_error(err_too_many_args);
   if (!a.key_set(k_unlimited) && a.count == 2) throw c_error(err_too_few_args);
   const int id = c_netcdf::id_arg(a, a.count);
+  size_t length = NC_UNLIMITED;
+  if (a.count == 3) {
+    if (std::isnan(double_arg(a, 2))) throw c_error(err_range, s_arg::pos(2));  // no number is not 0, the unlimited
+    length = a.args[2]->cvt_u4_conv();
+  }
   int number;
-  c_netcdf::check(nc_def_dim(id, name.c_str(), a.count == 3 ? a.args[2]->cvt_u4_conv() : NC_UNLIMITED, &number));
+  c_netcdf::check(nc_def_dim(id, name.c_str(), length, &number));
   a.result->set_i4(number);
 }
 
