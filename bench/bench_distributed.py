@@ -10,20 +10,18 @@ import time
 from timing import TQ, python_seconds, seconds
 
 WORK = "s = 0d & for i = 1L, 40000000 do s = s + 1d / i"
-SOCKET = """import socket, threading
+SOCKET = """import os, socket
 n = 400000000
-data = bytes(n)
 server = socket.create_server(('127.0.0.1', 0))
-def send():
-    peer = server.accept()[0]
-    while True:
-        if not peer.recv(1): return
-        peer.sendall(data)
-threading.Thread(target=send, daemon=True).start()
+if os.fork() == 0:
+    data, peer = bytes(n), server.accept()[0]
+    while peer.recv(1): peer.sendall(data)
+    os._exit(0)
 peer = socket.create_connection(server.getsockname())
+room = memoryview(bytearray(n))
 def copy():
     peer.sendall(b'x')
-    room, got = memoryview(bytearray(n)), 0
+    got = 0
     while got < n: got += peer.recv_into(room[got:])"""
 
 
