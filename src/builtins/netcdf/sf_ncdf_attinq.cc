@@ -109,8 +109,8 @@ void sp_ncdf_attput(const s_arg& a) {
   const char* name = text_arg(a, owner.next).c_str();
   c_data* value = a.args[owner.next + 1];
   value->check_def(s_arg::pos(owner.next + 1));
-  const nc_type type = c_netcdf::type_key(a, {k_byte, k_char, k_double, k_float, k_long, k_short},
-                                          c_netcdf::netcdftype(value->type));
+  const nc_type type =
+      c_netcdf::type_key(a, {k_byte, k_char, k_double, k_float, k_long, k_short}, c_netcdf::netcdftype(value->type));
   const int length = int_key(a, k_length, INT32_MAX);
   if (length <= 0) throw c_error(err_range, s_arg::key_pos(k_length));
   const bool is_text = value->type == c_data::STRING;

@@ -84,8 +84,8 @@ void sp_ncdf_varget(const s_arg& a) {
   part.read_count(a, key::k_count, range_error(key::k_count));
   c_data value;
   c_netcdf::alloc(&value, part.type, part.count);
-  c_netcdf::check(nc_get_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(),
-                              value.data()));
+  c_netcdf::check(
+      nc_get_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(), value.data()));
   s_arg::put(a.args[2], std::move(value));
 }
 
@@ -147,7 +147,8 @@ void sp_ncdf_varput(const s_arg& a) {
   choose_target(a, value, part);
   c_auto_mem<8> scratch;
   const void* values = arg_same(value->type, value, type, c_data::ms_types[type].size, scratch);
-  c_netcdf::check(nc_put_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(), values));
+  c_netcdf::check(
+      nc_put_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(), values));
 }
 
 }  // namespace tq
