@@ -27,16 +27,17 @@ constexpr double rounder = 0x1.8p52;
 inline int32_t float_bits(float v) { return std::bit_cast<int32_t>(v); }
 inline bool is_within(float v, float limit) { return (float_bits(v) & INT32_MAX) < float_bits(limit); }
 inline bool is_finite(float v) { return is_within(v, HUGE_VALF); }
-inline bool is_angle(float v) { return is_within(v, 200000); }
+inline bool is_angle(float v) { return is_within(v, 1e8f); }
 inline bool is_power(float v) { return is_within(v, 700); }
 inline bool is_above_zero(float v) { return (float_bits(v) > 0) & (float_bits(v) <= float_bits(FLT_MAX)); }
 inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23f - 0x1.8p23f != v); }
 
-// The sine of x + shift * pi. What x exceeds a multiple of pi by is formed with pi in two parts.
+// The sine of x + shift * pi. What x exceeds a multiple of pi by is formed with pi in two parts. The first has so few
+// bits that its product with n, which may end in a half, is exact for every angle.
 [[gnu::always_inline]] inline double sine(double x, double shift) {
   const double turns = x * M_1_PI + shift + rounder;
   const double n = turns - rounder - shift;
-  const double r = (x - n * 0x1.921fb544p+1) - n * 0x1.0b4611a626331p-33, square = r * r;
+  const double r = (x - n * 0x1.921fb54p+1) - n * 0x1.10b4611a62633p-29, square = r * r;
   const double s = r * polynomial(square, 1, -0x1.55555555549c8p-3, 0x1.1111110fbff38p-7, -0x1.a01a00116c309p-13,
                                   0x1.71dd8dc8b3d86p-19, -0x1.ae20be07c2483p-26, 0x1.54e6c056fb189p-33);
   return from_bits(bits(s) ^ bits(turns) << 63);
