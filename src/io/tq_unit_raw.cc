@@ -53,6 +53,44 @@ static void for_runs(c_data* value, F&& f) {
   }
 }
 
+// How many numbers a structure consists of when nothing else lies in it, not even a gap; otherwise 0.
+static int64_t packed_numbers(const c_struct_desc& layout) {
+  int64_t count = 0, bytes = 0;
+  for (const c_struct_field& field : layout.fields) {
+    const c_data& form = field.proto;
+    const bool is_struct = form.type == c_data::STRUCT;
+    if (!is_struct && (!c_data::ms_types[form.type].is_numstr || form.type == c_data::STRING)) return 0;
+    const c_struct_desc* inner = is_struct ? c_data::ms_strucs->values[form.kind] : nullptr;
+    const int64_t numbers = inner ? packed_numbers(*inner) : 1;
+    if (!numbers) return 0;
+    count += numbers * form.nelem();
+    bytes += int64_t(inner ? inner->size : c_data::ms_types[form.type].size) * form.nelem();
+  }
+  return bytes == layout.size ? count : 0;
+}
+
+// Structures that are packed numbers are moved by f as one block, unless bytes are swapped. False if they are not.
+template <class F>
+static bool move_packed(c_file_unit& unit, c_data* value, F&& f) {
+  if (unit.swap || value->type != c_data::STRUCT) return false;
+  const c_struct_desc& layout = *c_data::ms_strucs->values[value->kind];
+  const int64_t numbers = packed_numbers(layout);
+  if (!numbers) return false;
+  try {
+    f(value->elems<char>(), int64_t(layout.size) * value->nelem());
+  } catch (const c_error&) {
+    int64_t left = unit.byte_count;
+    for_runs(value, [&](const c_data_s11n::s_elem& e) {
+      const int size = c_data::ms_types[e.type].size;
+      unit.transfer_count += std::clamp<int64_t>(left / size, 0, e.count);
+      left -= int64_t(size) * e.count;
+    });
+    throw;
+  }
+  unit.transfer_count += numbers * value->nelem();
+  return true;
+}
+
 // Moves a run of numbers and counts the elements that were moved whole, also when the transfer fails.
 template <class F>
 void c_file_unit::move_run(int size, int count, F&& f) {
@@ -68,7 +106,9 @@ void c_file_unit::move_run(int size, int count, F&& f) {
 void c_file_unit::write(int n, c_data** values) {
   check_write();
   std::string swapped;
-  for (int i = 0; i < n; ++i) for_runs(values[i], [&](c_data_s11n::s_elem& e) {
+  for (int i = 0; i < n; ++i) {
+    if (move_packed(*this, values[i], [&](const char* data, int64_t bytes) { writeu(data, bytes); })) continue;
+    for_runs(values[i], [&](c_data_s11n::s_elem& e) {
       if (e.type == c_data::STRING) {
         const auto* s = static_cast<const std::string*>(e.data);
         for (int k = 0; k < e.count; ++k, ++transfer_count) writeu(s[k].data(), s[k].size());
@@ -85,12 +125,15 @@ void c_file_unit::write(int n, c_data** values) {
         move_run(size, n, [&](int64_t bytes) { writeu(swapped.data(), bytes); });
       }
     });
+  }
 }
 
 // Strings are read into the length that they have.
 void c_file_unit::read(int n, c_data** values) {
   check_read();
-  for (int i = 0; i < n; ++i) for_runs(values[i], [&](c_data_s11n::s_elem& e) {
+  for (int i = 0; i < n; ++i) {
+    if (move_packed(*this, values[i], [&](char* data, int64_t bytes) { read(data, bytes); })) continue;
+    for_runs(values[i], [&](c_data_s11n::s_elem& e) {
       if (e.type == c_data::STRING) {
         auto* s = static_cast<std::string*>(e.data);
         for (int k = 0; k < e.count; ++k, ++transfer_count) read(s[k].data(), int64_t(s[k].size()));
@@ -108,6 +151,7 @@ void c_file_unit::read(int n, c_data** values) {
       }
       restore();
     });
+  }
 }
 
 }  // namespace tq
