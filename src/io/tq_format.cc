@@ -198,19 +198,20 @@ std::vector<s_fmt_code> compile(const std::string& text) {
 
 struct s_cached {
   std::string text;
-  std::vector<s_fmt_code> items;
+  std::shared_ptr<std::vector<s_fmt_code>> items;
 };
 
-// The last few formats. One that is used again moves away from the front, which is dropped first.
-std::vector<s_fmt_code> compiled(const std::string& text) {
+// The last few formats. One that is used again moves away from the front, which is dropped first. Items count their
+// uses, so those of a transfer that goes on are copied.
+std::shared_ptr<std::vector<s_fmt_code>> compiled(const std::string& text) {
   static std::vector<s_cached> cache;
   const auto at = std::find_if(cache.begin(), cache.end(), [&](const s_cached& c) { return c.text == text; });
   if (at != cache.end()) {
-    std::vector<s_fmt_code> items = at->items;
+    auto items = at->items.use_count() == 1 ? at->items : std::make_shared<std::vector<s_fmt_code>>(*at->items);
     if (at + 1 != cache.end()) std::swap(at[0], at[1]);
     return items;
   }
-  std::vector<s_fmt_code> items = compile(text);
+  auto items = std::make_shared<std::vector<s_fmt_code>>(compile(text));
   if (cache.size() == 8) cache.erase(cache.begin());
   cache.push_back({text, items});
   return items;
@@ -219,7 +220,7 @@ std::vector<s_fmt_code> compiled(const std::string& text) {
 }  // namespace
 
 c_format::c_format(const std::string& text) : m_items(compiled(text)) {
-  for (const s_fmt_code& item : m_items) {
+  for (const s_fmt_code& item : *m_items) {
     has_data |= is_data(item);
     has_dollar |= item.code == f::fmt_dollar;
   }
@@ -227,36 +228,37 @@ c_format::c_format(const std::string& text) : m_items(compiled(text)) {
 }
 
 void c_format::start() {
-  if (m_items.empty()) refuse("empty format");
-  for (s_fmt_code& item : m_items) item.count = 0;
+  if (m_items->empty()) refuse("empty format");
+  for (s_fmt_code& item : *m_items) item.count = 0;
   m_at = -1;
 }
 
 s_fmt_code* c_format::next(e_revert mode) {
   reverted = false;
-  const int n = int(m_items.size());
-  if (m_at >= 0 && m_at < n && m_items[m_at].count < m_items[m_at].repeat) {
-    ++m_items[m_at].count;
-    return &m_items[m_at];
+  std::vector<s_fmt_code>& items = *m_items;
+  const int n = int(items.size());
+  if (m_at >= 0 && m_at < n && items[m_at].count < items[m_at].repeat) {
+    ++items[m_at].count;
+    return &items[m_at];
   }
   const auto clear_from = [&](int i) {
-    for (; i < n; ++i) m_items[i].count = 0;
+    for (; i < n; ++i) items[i].count = 0;
   };
   for (++m_at;;) {
     if (m_at >= n) {
       if (mode == no_revert) return nullptr;
       int last = n - 1;
-      while (last > 0 && m_items[last].code != f::fmt_close) --last;
-      m_at = m_items[last].code == f::fmt_close ? m_items[last].link : 0;
+      while (last > 0 && items[last].code != f::fmt_close) --last;
+      m_at = items[last].code == f::fmt_close ? items[last].link : 0;
       clear_from(m_at);
       reverted = true;
     }
-    s_fmt_code& item = m_items[m_at];
+    s_fmt_code& item = items[m_at];
     if (item.code == f::fmt_open) {
       ++item.count;
       clear_from(++m_at);
     } else if (item.code == f::fmt_close) {
-      const s_fmt_code& open = m_items[item.link];
+      const s_fmt_code& open = items[item.link];
       m_at = open.count < open.repeat ? item.link : m_at + 1;
     } else {
       item.count = 1;

@@ -1,6 +1,7 @@
 // Compiled format strings such as (I5, 2(F8.3, 1X), A), and the walk over their items that steers formatted input and
 // output. Interpreter thread only.
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 #include "convert/tq_convert.h"
@@ -12,6 +13,7 @@ public:
   enum e_revert { revert = 0, no_revert = 1 };  // at the end: start over, or stop
 
   explicit c_format(const std::string& text);  // error 62 with the reason
+  c_format(c_format&&) = default;
   void start();  // before each transfer
   // The next item that is no parenthesis, or null. Starting over goes back to the last group, or to the first item.
   s_fmt_code* next(e_revert mode);
@@ -22,7 +24,7 @@ public:
   bool has_dollar = false;
 
 private:
-  std::vector<s_fmt_code> m_items;
+  std::shared_ptr<std::vector<s_fmt_code>> m_items;
   int m_at = -1;
 };
 

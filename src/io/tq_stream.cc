@@ -116,7 +116,7 @@ private:
 
 class c_text_stream : public c_stream {
 public:
-  explicit c_text_stream(std::string text) : c_stream(4096), m_text(std::move(text)) {}
+  explicit c_text_stream(std::string text) : c_stream(small_buffer), m_text(std::move(text)) {}
   bool seek(int64_t position) override { return position <= size() && c_stream::seek(position); }
   int64_t size() override { return is_writing() ? std::max<int64_t>(m_text.size(), position()) : m_text.size(); }
 
@@ -131,6 +131,7 @@ protected:
   }
 
 private:
+  static constexpr size_t small_buffer = 1000;  // which costs next to nothing, for statements that format one value
   std::string m_text;
 };
 
