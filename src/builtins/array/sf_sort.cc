@@ -67,12 +67,25 @@ void sort_places(const T* v, int32_t n, int32_t* places) {
   for (int32_t i = 0; i < n; ++i) places[i] = entries[i].place;
 }
 
+// The first bytes of a text as a number in the order of texts.
+uint64_t first_bytes(const std::string& text) {
+  uint64_t bytes = 0;
+  text.copy(reinterpret_cast<char*>(&bytes), sizeof bytes);
+  return __builtin_bswap64(bytes);
+}
+
+// Most texts differ in their first bytes, which lie beside the places. The others are compared whole.
 void sort_places(const std::string* v, int32_t n, int32_t* places) {
-  std::iota(places, places + n, 0);
-  std::sort(places, places + n, [v](int32_t i, int32_t j) {
-    const int order = v[i].compare(v[j]);
-    return order ? order < 0 : i < j;
+  using t_entry = s_entry<uint64_t>;
+  c_auto_mem<4> memory;
+  auto* entries = static_cast<t_entry*>(memory.alloc(size_t(n) * sizeof(t_entry)));
+  for (int32_t i = 0; i < n; ++i) entries[i] = {first_bytes(v[i]), i};
+  std::sort(entries, entries + n, [v](const t_entry& a, const t_entry& b) {
+    if (a.key != b.key) return a.key < b.key;
+    const int order = v[a.place].compare(v[b.place]);
+    return order ? order < 0 : a.place < b.place;
   });
+  for (int32_t i = 0; i < n; ++i) places[i] = entries[i].place;
 }
 
 template <class F>
