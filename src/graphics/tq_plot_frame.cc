@@ -66,7 +66,7 @@ double c_plot_data::text_height(double share, double room) const {
 
 // Titles and labels share the margin.
 double c_plot_data::label_height(const c_plot_axis& a) const {
-  return text_height(0.015 * a.m_charsize, 0.026 * a.m_charsize);
+  return text_height(0.015 * a.m_charsize, 0.024 * a.m_charsize);
 }
 
 void c_plot_data::draw_axis(c_device::e_axis axis) {
@@ -91,9 +91,9 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   const int across = axis == c_device::AXIS_X ? 1 : 0;
   double edge = m_axis[across].m_min;  // of the window, along which the labels stand
   m_device->m_scale[across].cvt_dat2nor(edge);
-  const double height = text_height(0.02 * a.m_charsize, 0.03 * a.m_charsize);
+  const double height = text_height(0.02 * a.m_charsize, 0.026 * a.m_charsize);
   if (axis == c_device::AXIS_X) {
-    const double below = std::max(0.035 * a.m_charsize, 0.02 * a.m_charsize + label_height(a));
+    const double below = std::max(0.035 * a.m_charsize, 0.016 * a.m_charsize + label_height(a));
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - below, m_zvalue,
                           a.m_charsize, height, 8, 0);
   } else {
