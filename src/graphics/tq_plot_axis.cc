@@ -405,9 +405,10 @@ void c_plot_data::axis() {
     const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
     a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   }
-  // Where the plot has a title of its own, the other edge is free.
-  const bool is_taken = !m_axis[which].m_title.empty() && (which == c_device::AXIS_Y || m_title.empty());
-  const double edge = is_taken ? 0.98 : 0.02;
+  // Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title.
+  const bool is_taken = !m_axis[which].m_title.empty();
+  double edge = is_taken ? 0.98 : 0.02;
+  if (is_taken && which == c_device::AXIS_X && !m_title.empty()) edge = (sysvar<float>("Y", "WINDOW")[1] + 1 - 0.03 * fit) / 2;
   if (!a.m_title.empty() && which == c_device::AXIS_X)
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02 * fit, 5, 0);
   if (!a.m_title.empty() && which == c_device::AXIS_Y)
