@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "builtins/reduce/tq_minmax.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_plot.h"
 #include "io/tq_format.h"
@@ -98,10 +97,12 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
 
 // The ticks that the program has given are the axis.
 int c_plot_axis::take_ticks() {
-  const auto ends = minmax<double>(m_ticks + 1, m_tickv, false);
-  if (!std::isfinite(ends.min) || !std::isfinite(ends.max) || (m_log && ends.min <= 0)) throw c_error(err_range);
-  m_min = m_log ? decade(ends.min, false) : ends.min;
-  m_max = m_log ? decade(ends.max, true) : ends.max;
+  const double *first = m_tickv, *end = first + m_ticks + 1;
+  const auto [min, max] = std::minmax_element(first, end);
+  const bool finite = std::all_of(first, end, [](double v) { return std::isfinite(v); });
+  if (!finite || (m_log && *min <= 0)) throw c_error(err_range);
+  m_min = m_log ? decade(*min, false) : *min;
+  m_max = m_log ? decade(*max, true) : *max;
   return -1;
 }
 
@@ -413,10 +414,8 @@ void c_plot_data::axis() {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02 * fit, 5, 0);
   if (!a.m_title.empty() && which == c_device::AXIS_Y)
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge, 0.52, 0, 1, 0.02 * fit, 5, 90);
-  if (m_save)
-    save_axis(which, w0, w1);
-  else
-    load_axis(which);
+  if (m_save) save_axis(which, w0, w1);
+  else load_axis(which);
 }
 
 }  // namespace tq

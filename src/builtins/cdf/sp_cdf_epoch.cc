@@ -23,20 +23,20 @@ static void check_epoch(const s_arg& a, c_data::e_type t) {
 
 // ---- texts ----
 
-static int form_key(const s_arg& a) {
-  const int32_t form = int_key(a, 0, 0);
-  if (form < 0 || form >= cdf_epoch_forms) throw c_error(err_range, s_arg::key_pos(0));
+static int form_key(const s_arg& a, int key) {
+  const int32_t form = int_key(a, key, 0);
+  if (form < 0 || form >= cdf_epoch_forms) throw c_error(err_range, s_arg::key_pos(key));
   return form;
 }
 
 void sf_cdf_encode_epoch(const s_arg& a) {
   check_epoch(a, c_data::DOUBLE);
-  a.result->set_sg(cdf_encode_epoch(*a.args[0]->elems<double>(), form_key(a)));
+  a.result->set_sg(cdf_encode_epoch(*a.args[0]->elems<double>(), form_key(a, sf_cdf_encode_epoch_key::k_epoch)));
 }
 
 void sf_cdf_encode_epoch16(const s_arg& a) {
   check_epoch(a, c_data::DCOMPLEX);
-  a.result->set_sg(cdf_encode_epoch(get_epoch16(a.args[0]), form_key(a)));
+  a.result->set_sg(cdf_encode_epoch(get_epoch16(a.args[0]), form_key(a, sf_cdf_encode_epoch16_key::k_epoch)));
 }
 
 template <class T>
