@@ -43,6 +43,11 @@ enum {
 };
 
 // A file stores rows of whole 4 bytes from the bottom up, or from the top down when its height is negative.
+int32_t height_of(const s_bmp_header& header) {
+  const int32_t stored = header.get<int32_t>(at_height);
+  if (stored == 0 || stored == INT32_MIN) throw c_error(err_array_size, 0, 0);
+  return std::abs(stored);
+}
 int64_t row_bytes(int width, int bits) { return (int64_t(width) * (bits / 8) + 3) / 4 * 4; }
 
 void read_exactly(FILE* file, void* out, size_t n) {
@@ -70,7 +75,7 @@ void exchange_red_and_blue(uint8_t* pixels, int n) {
 void sf_query_bmp(const s_arg& a) {
   query_image(a, [](const std::string& name) {
     const s_bmp_header header(c_auto_file(name, "rb").file);
-    return s_image_info{1, header.get<int32_t>(at_width), std::abs(header.get<int32_t>(at_height)), true, "BMP"};
+    return s_image_info{1, header.get<int32_t>(at_width), height_of(header), true, "BMP"};
   });
 }
 
@@ -80,9 +85,7 @@ void sf_read_bmp(const s_arg& a) {
   const s_bmp_header header(file.file);
   const int bits = header.get<uint16_t>(at_bits);
   if ((bits != 8 && bits != 24) || header.get<uint32_t>(at_compression)) throw c_error(err_internal, "");
-  const int32_t width = header.get<int32_t>(at_width), stored_height = header.get<int32_t>(at_height);
-  if (width <= 0 || stored_height == 0 || stored_height == INT32_MIN) throw c_error(err_array_size, 0, 0);
-  const int32_t height = std::abs(stored_height);
+  const int32_t width = header.get<int32_t>(at_width), height = height_of(header);
   if (bits == 8) s_palette::check_count(a, 1);
 
   const s_layout layout(bits == 24, width, height);
@@ -94,7 +97,7 @@ void sf_read_bmp(const s_arg& a) {
   for (int32_t y = 0; y < height; ++y) {
     read_exactly(file.file, line.data(), line.size());
     if (bits == 24 && a.key_set(sf_read_bmp_key::k_rgb)) exchange_red_and_blue(line.data(), width);
-    const int64_t row = stored_height < 0 ? height - 1 - y : y;
+    const int64_t row = header.get<int32_t>(at_height) < 0 ? height - 1 - y : y;
     std::copy_n(line.begin(), layout.row, a.result->elems<uint8_t>() + row * layout.row);
   }
   if (bits == 8 && a.count > 1) palette.store(a, 1);
