@@ -1,0 +1,196 @@
+// The open HDF4 files, and the ways between values of the language and those of the library.
+#include "builtins/hdf/tq_hdf.h"
+#include <algorithm>
+#include "builtins/cdf/tq_cdf.h"
+#include "builtins/elementary/tq_elementary.h"
+
+namespace tq {
+
+std::vector<int32> c_hdf4::ms_valids;
+
+// ---- number types ----
+
+struct s_number_type {
+  int32 code;
+  const char* name;
+  c_data::e_type type;
+  const char* language_name;
+};
+static const s_number_type number_types[] = {
+    {DFNT_UCHAR8, "DFNT_UCHAR8", c_data::STRING, "STRING"},   {DFNT_CHAR8, "DFNT_CHAR8", c_data::STRING, "STRING"},
+    {DFNT_FLOAT32, "DFNT_FLOAT32", c_data::FLOAT, "FLOAT"},   {DFNT_FLOAT64, "DFNT_FLOAT64", c_data::DOUBLE, "DOUBLE"},
+    {DFNT_INT8, "DFNT_INT8", c_data::SBYTE, "BYTE"},          {DFNT_UINT8, "DFNT_UINT8", c_data::BYTE, "BYTE"},
+    {DFNT_INT16, "DFNT_INT16", c_data::INT, "INT"},           {DFNT_UINT16, "DFNT_UINT16", c_data::UINT, "INT"},
+    {DFNT_INT32, "DFNT_INT32", c_data::LONG, "LONG"},         {DFNT_UINT32, "DFNT_UINT32", c_data::ULONG, "LONG"},
+    {DFNT_INT64, "DFNT_INT64", c_data::LONG64, "LONG64"},     {DFNT_UINT64, "DFNT_UINT64", c_data::ULONG64, "LONG64"},
+};
+
+static const s_number_type* find_type(int32 code) {
+  for (const s_number_type& t : number_types)
+    if (t.code == code) return &t;
+  return nullptr;
+}
+
+int32 c_hdf4::hdftype(c_data::e_type t) {
+  if (t == c_data::STRING) return DFNT_CHAR8;
+  for (const s_number_type& n : number_types)
+    if (n.type == t) return n.code;
+  return 0;
+}
+
+std::string c_hdf4::hdftype(int32 type) {
+  const s_number_type* t = find_type(type);
+  return t ? t->name : "UNKNOWN";
+}
+
+std::string c_hdf4::langtype(int32 type) {
+  const s_number_type* t = find_type(type);
+  return t ? t->language_name : "UNKNOWN";
+}
+
+c_data::e_type c_hdf4::tqtype(int32 type) {
+  const s_number_type* t = find_type(type);
+  if (!t) throw c_error(err_hdf, "unknown type");
+  return t->type;
+}
+
+c_data::e_type c_hdf4::storage(int32 type) { return is_text(type) ? c_data::BYTE : tqtype(type); }
+
+int32 c_hdf4::keyword_type(const s_arg& a, int32 otherwise) {
+  enum : int { TQ_FOR_EACH(TQ_KEYWORD_NUMBER, TQ_HDF_TYPE_KEYS) };
+  // In the order in which they are examined: a keyword that agrees with what is chosen so far is no second choice.
+  static const struct { int key; int32 type; } choices[] = {
+      {k_byte, DFNT_UINT8},         {k_dfnt_char8, DFNT_CHAR8},   {k_dfnt_float32, DFNT_FLOAT32},
+      {k_dfnt_float64, DFNT_FLOAT64}, {k_dfnt_int8, DFNT_INT8},   {k_dfnt_int16, DFNT_INT16},
+      {k_dfnt_int32, DFNT_INT32},   {k_dfnt_int64, DFNT_INT64},   {k_dfnt_uint8, DFNT_UINT8},
+      {k_dfnt_uint16, DFNT_UINT16}, {k_dfnt_uint32, DFNT_UINT32}, {k_dfnt_uint64, DFNT_UINT64},
+      {k_double, DFNT_FLOAT64},     {k_float, DFNT_FLOAT32},      {k_int, DFNT_INT16},
+      {k_long, DFNT_INT32},         {k_short, DFNT_INT16},        {k_string, DFNT_CHAR8}};
+  int32 type = int_key(a, k_hdf_type, otherwise);
+  int n_choices = a.key(k_hdf_type) ? 1 : 0;
+  for (const auto& choice : choices) {
+    if (!a.key(choice.key) || choice.type == type) continue;
+    type = choice.type;
+    ++n_choices;
+  }
+  if (n_choices > 1) throw c_error(err_keyword_combination, "");
+  return type;
+}
+
+void c_hdf4::alloc(c_data* v, int32 type, const std::vector<int32>& extents) {
+  const c_data::e_type t = tqtype(type);
+  if (t == c_data::STRING) throw c_error(err_internal, "HDF4 string array var");
+  int64_t n = 1;
+  for (const int32 extent : extents) {
+    if (extent < 1) throw c_error(err_array_size, 0, extent);
+    n *= extent;
+    if (n > INT32_MAX) throw c_error(err_too_many_elements);
+  }
+  v->create_array(t, unsigned(extents.size()), extents.data(), c_data::no_zero);
+}
+
+// ---- failures ----
+
+void c_hdf4::error() {
+  const hdf_err_code_t code = hdf_err_code_t(HEvalue(1));
+  const std::string text = code == DFE_NONE ? "operation failed" : HEstring(code);
+  HEclear();
+  throw c_error(err_hdf, text);
+}
+
+void c_hdf4::refuse_arguments() { throw c_error(err_hdf, HEstring(DFE_ARGS)); }
+
+// ---- arguments ----
+
+int32 c_hdf4::id_arg(const s_arg& a) {
+  a.args[0]->check_scalar(s_arg::pos(0));
+  a.args[0]->check_num(s_arg::pos(0));
+  return a.args[0]->cvt_i4();
+}
+
+const std::string& c_hdf4::name_arg(const s_arg& a, int i) { return c_cdf::name_arg(a, i); }
+
+const char* c_hdf4::text_key(const s_arg& a, int key) {
+  const c_data* text = a.key(key);
+  if (!text) return nullptr;
+  text->check_scalar(s_arg::key_pos(key));
+  text->check_sg(s_arg::key_pos(key));
+  return text->value.sg->c_str();
+}
+
+// ---- the table of open files ----
+
+void c_hdf4::add_id(const s_arg& a, int32 id) {
+  static bool closes_at_end = false;
+  if (!closes_at_end) a.session->at_end.push_back(close_all);
+  closes_at_end = true;
+  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) ms_valids.push_back(id);
+}
+
+int32 c_hdf4::check_id(int32 id) {
+  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) throw c_error(err_hdf, "invalid HDF4 id");
+  return id;
+}
+
+void c_hdf4::remove_id(int32 id) { std::erase(ms_valids, id); }
+
+// At the end of the process: what the library still holds must reach the files.
+void c_hdf4::close_all() {
+  for (const int32 id : ms_valids)
+    if (SDend(id) == FAIL) std::fprintf(stderr, "%% Error: an HDF file could not be closed\n");
+  ms_valids.clear();
+}
+
+// ---- data sets and attributes ----
+
+s_hdf_set::s_hdf_set(int32 id) : id(id) {
+  int32 rank = 0;
+  c_hdf4::check(SDgetinfo(id, nullptr, &rank, nullptr, &type, &n_attributes));
+  if (rank < 0 || rank > H4_MAX_VAR_DIMS) c_hdf4::refuse_arguments();
+  dims.resize(size_t(rank));
+  char text[c_hdf4::name_room] = {};
+  c_hdf4::check(SDgetinfo(id, text, &rank, dims.data(), &type, &n_attributes));
+  name = text;
+  type = c_hdf4::plain_type(type);
+}
+
+s_hdf_attribute::s_hdf_attribute(int32 owner, int32 index) : owner(owner), index(index) {
+  if (index < 0) c_hdf4::refuse_arguments();
+  char text[c_hdf4::name_room] = {};
+  c_hdf4::check(SDattrinfo(owner, index, text, &type, &count));
+  name = text;
+  type = c_hdf4::plain_type(type);
+}
+
+c_data s_hdf_attribute::values() const {
+  c_data v;
+  if (c_hdf4::is_text(type)) v.set_sg(std::string(size_t(std::max(count, 0)), ' '));
+  else c_hdf4::alloc(&v, type, {count});
+  c_hdf4::check(SDreadattr(owner, index, v.type == c_data::STRING ? v.value.sg->data() : v.data()));
+  return v;
+}
+
+c_hdf_values::c_hdf_values(const c_data* v, int position) : m_value(v) {
+  v->check_def(position);
+  if (v->type == c_data::STRING) {
+    cdf_convert(sf_ubyte, const_cast<c_data*>(v), &m_codes);
+    m_value = &m_codes;
+  } else {
+    v->check_pod(position);
+  }
+}
+
+void* c_hdf_values::as(int32 type) {
+  const c_data::e_type t = c_hdf4::storage(type);
+  return arg_same(m_value->type, const_cast<c_data*>(m_value), t, c_data::ms_types[t].size, m_scratch);
+}
+
+void c_hdf_answers::store() {
+  for (const s_answer& answer : m_answers) answer.out->check_misc(answer.value.type, answer.value.shape());
+  for (s_answer& answer : m_answers) {
+    if (answer.value.is_defined()) s_arg::put(answer.out, std::move(answer.value));
+    else answer.out->reset();
+  }
+}
+
+}  // namespace tq

@@ -1,0 +1,124 @@
+// What the HDF routines share: the library of HDF4 files, the open files, data types on both sides, and arguments.
+//
+// The language lists the fastest dimension first, the library the slowest: lists of dimensions are reversed on their
+// way, unless the caller wants them as they are, and the elements lie in the same order on both sides.
+#pragma once
+#include <string>
+#include <vector>
+#include "builtins/tq_args.h"
+#include "session/tq_fields.h"
+#include "session/tq_system.h"
+
+#include <hdf/mfhdf.h>
+
+namespace tq {
+
+constexpr e_errno err_hdf = err_text54;
+
+// The keywords that choose a number type.
+#define TQ_HDF_TYPE_KEYS                                                                                              \
+  byte, dfnt_char8, dfnt_float32, dfnt_float64, dfnt_int16, dfnt_int32, dfnt_int64, dfnt_int8, dfnt_uint16,           \
+      dfnt_uint32, dfnt_uint64, dfnt_uint8, double, float, hdf_type, int, long, short, string
+
+class c_hdf4 {
+public:
+  static constexpr int name_room = 257, text_limit = 1023;  // the library copies names of 256 characters and a zero
+
+  // ---- number types of the library (DFNT_...) ----
+  static int32 hdftype(c_data::e_type t);      // in which such values are stored, 0 for none
+  static std::string hdftype(int32 type);      // DFNT_FLOAT32
+  static std::string langtype(int32 type);     // FLOAT; signed and unsigned types share a name
+  static c_data::e_type tqtype(int32 type);
+  static c_data::e_type storage(int32 type);   // as tqtype, but characters are bytes
+  static bool is_text(int32 type) { return type == DFNT_CHAR8 || type == DFNT_UCHAR8; }
+  // For data that lie in another byte order the library adds marks to the type; what it hands out is converted.
+  static int32 plain_type(int32 type) { return type & ~(DFNT_NATIVE | DFNT_LITEND); }
+  // The type that the keywords of TQ_HDF_TYPE_KEYS choose.
+  static int32 keyword_type(const s_arg& a, int32 otherwise);
+
+  // Makes an empty cell an array of the type with these extents, in the language's order.
+  static void alloc(c_data* v, int32 type, const std::vector<int32>& extents);
+
+  // ---- failures ----
+  [[noreturn]] static void error();  // throws what the library has to say
+  static int32 check(int32 result) {
+    if (result == FAIL) error();
+    return result;
+  }
+  [[noreturn]] static void refuse_arguments();  // as the library does, where it would not notice
+
+  // ---- arguments ----
+  static int32 id_arg(const s_arg& a);                         // the first: a number
+  static const std::string& name_arg(const s_arg& a, int i);   // not empty
+  static const char* text_key(const s_arg& a, int key);        // null when it is not given
+
+  // ---- the table of open files ----
+  static void add_id(const s_arg& a, int32 id);
+  static int32 check_id(int32 id);
+  static void remove_id(int32 id);
+
+private:
+  static void close_all();
+  static std::vector<int32> ms_valids;
+};
+
+// What the library knows of a data set.
+struct s_hdf_set {
+  explicit s_hdf_set(int32 id);
+  int32 id;
+  std::string name;
+  int32 type = 0, n_attributes = 0;
+  std::vector<int32> dims;  // in the library's order
+};
+
+struct s_hdf_attribute {
+  s_hdf_attribute(int32 owner, int32 index);
+  c_data values() const;  // a text, or an array
+  int32 owner, index;
+  std::string name;
+  int32 type = 0, count = 0;
+};
+
+// The values of a cell as the library wants them.
+class c_hdf_values {
+public:
+  // A text becomes the codes of its characters.
+  c_hdf_values(const c_data* v, int position);
+  const c_data* value() const { return m_value; }
+  void* as(int32 type);
+
+private:
+  const c_data* m_value;
+  c_data m_codes;
+  c_auto_mem<8160> m_scratch;
+};
+
+// Values for the keywords that ask for them; they are stored when all are known.
+class c_hdf_answers {
+public:
+  explicit c_hdf_answers(const s_arg& a) : m_a(a) {}
+  // Calls f with the cell to fill, which may stay undefined.
+  template <std::invocable<c_data&> F>
+  void add(int key, F&& f) {
+    if (!m_a.key(key)) return;
+    m_a.key(key)->check_var(s_arg::key_pos(key));
+    f(m_answers.emplace_back(s_answer{m_a.key(key), {}}).value);
+  }
+  void add(int key, int32 number) {
+    add(key, [&](c_data& v) { v.set_i4(number); });
+  }
+  void add(int key, const std::string& text) {
+    add(key, [&](c_data& v) { v.set_sg(text); });
+  }
+  void store();
+
+private:
+  struct s_answer {
+    c_data* out;
+    c_data value;
+  };
+  const s_arg& m_a;
+  std::deque<s_answer> m_answers;
+};
+
+}  // namespace tq
