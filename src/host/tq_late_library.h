@@ -6,6 +6,8 @@
 //
 // lets what follows in this namespace call TIFFOpen as if the system were linked with the library.
 #pragma once
+#include <dlfcn.h>
+
 #include <string>
 #include "core/tq_osdep.h"
 
@@ -13,14 +15,17 @@ namespace tq {
 
 class c_late_library {
 public:
-  explicit c_late_library(const char* file) : m_file(file) {}
+  // `needed`: a library that the file uses without naming it.
+  explicit c_late_library(const char* file, const char* needed = nullptr) : m_file(file), m_needed(needed) {}
   void* symbol(const char* name) {
+    if (!m_library && m_needed) dlopen(m_needed, RTLD_NOW | RTLD_GLOBAL);
     if (!m_library) m_library = new c_shared_lib(m_file, m_file);
     return m_library->get_symbol(name);
   }
 
 private:
   const char* const m_file;
+  const char* const m_needed;
   c_shared_lib* m_library = nullptr;
 };
 

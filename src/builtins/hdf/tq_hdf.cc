@@ -94,7 +94,7 @@ void c_hdf4::alloc(c_data* v, int32 type, const std::vector<int32>& extents) {
 void c_hdf4::error() {
   const hdf_err_code_t code = hdf_err_code_t(HEvalue(1));
   const std::string text = code == DFE_NONE ? "operation failed" : HEstring(code);
-  HEclear();
+  HEPclear();
   throw c_error(err_hdf, text);
 }
 

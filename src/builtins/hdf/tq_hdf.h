@@ -6,12 +6,57 @@
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
+#include "host/tq_late_library.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
 
 #include <hdf/mfhdf.h>
 
 namespace tq {
+
+inline c_late_library hdf_base("libdfalt.so.0"), hdf_library("libmfhdfalt.so.0", "libdfalt.so.0");
+TQ_LATE(hdf_base, HEPclear);
+TQ_LATE(hdf_base, HEstring);
+TQ_LATE(hdf_base, HEvalue);
+TQ_LATE(hdf_base, Hclose);
+TQ_LATE(hdf_base, Hgetfileversion);
+TQ_LATE(hdf_base, Hgetlibversion);
+TQ_LATE(hdf_base, Hishdf);
+TQ_LATE(hdf_base, Hopen);
+TQ_LATE(hdf_library, SDattrinfo);
+TQ_LATE(hdf_library, SDcreate);
+TQ_LATE(hdf_library, SDdiminfo);
+TQ_LATE(hdf_library, SDend);
+TQ_LATE(hdf_library, SDendaccess);
+TQ_LATE(hdf_library, SDfileinfo);
+TQ_LATE(hdf_library, SDfindattr);
+TQ_LATE(hdf_library, SDgetdatastrs);
+TQ_LATE(hdf_library, SDgetdimid);
+TQ_LATE(hdf_library, SDgetdimscale);
+TQ_LATE(hdf_library, SDgetdimstrs);
+TQ_LATE(hdf_library, SDgetfilename);
+TQ_LATE(hdf_library, SDgetinfo);
+TQ_LATE(hdf_library, SDidtoref);
+TQ_LATE(hdf_library, SDiscoordvar);
+TQ_LATE(hdf_library, SDisdimval_bwcomp);
+TQ_LATE(hdf_library, SDnametoindex);
+TQ_LATE(hdf_library, SDreadattr);
+TQ_LATE(hdf_library, SDreaddata);
+TQ_LATE(hdf_library, SDreftoindex);
+TQ_LATE(hdf_library, SDselect);
+TQ_LATE(hdf_library, SDsetattr);
+TQ_LATE(hdf_library, SDsetcal);
+TQ_LATE(hdf_library, SDsetcompress);
+TQ_LATE(hdf_library, SDsetdatastrs);
+TQ_LATE(hdf_library, SDsetdimname);
+TQ_LATE(hdf_library, SDsetdimscale);
+TQ_LATE(hdf_library, SDsetdimstrs);
+TQ_LATE(hdf_library, SDsetdimval_comp);
+TQ_LATE(hdf_library, SDsetexternalfile);
+TQ_LATE(hdf_library, SDsetfillvalue);
+TQ_LATE(hdf_library, SDsetrange);
+TQ_LATE(hdf_library, SDstart);
+TQ_LATE(hdf_library, SDwritedata);
 
 constexpr e_errno err_hdf = err_text54;
 
