@@ -57,7 +57,8 @@ void sp_hdf_lib_info(const s_arg& a) {
   minor.set_i4(int32_t(v.minor));
   release.set_i4(int32_t(v.release));
   version.set_sg(v.text);
-  a.put({{a.key(k_major), &major}, {a.key(k_minor), &minor}, {a.key(k_release), &release}, {a.key(k_version), &version}});
+  a.put(
+      {{a.key(k_major), &major}, {a.key(k_minor), &minor}, {a.key(k_release), &release}, {a.key(k_version), &version}});
 }
 
 }  // namespace tq
