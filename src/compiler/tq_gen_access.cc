@@ -162,6 +162,8 @@ void c_generator::assign(s_operand& target, int opcode, s_operand& source) {
   settle(target);
   check_target(target);
   const t_pcode from = value(source), to = target.cell;
+  // *p = [*p, x] adds to the heap variable where it is, as a = [a, x] does.
+  const bool joins = target.form == s_operand::reference && m_last != none && m_code[m_last].word0 == op_concat;
   std::vector<t_pcode> access;
   if (detach(target, &access)) {
     if (opcode >= 0) update(access, opcode, from);
@@ -174,7 +176,7 @@ void c_generator::assign(s_operand& target, int opcode, s_operand& source) {
     emit(op_assign, {sum, copy});
     release(copy);
     release(sum);
-  } else if (!(from == to) && (is_temp(to) || !write_to(from, to))) {
+  } else if (!(from == to) && ((is_temp(to) && !joins) || !write_to(from, to))) {
     emit(op_assign, {from, to});
   }
   release(from);
