@@ -29,10 +29,11 @@ public:
                                                   const std::string& title) = 0;
   virtual std::shared_ptr<c_drawable> make_pixmap(int index, int xsize, int ysize) = 0;
 
-  // A window for widgets, which tells when the user wants to close it; and the room that a text takes in one.
+  // A window for widgets, which tells when the user wants to close it; and the room that a line of text takes on labels
+  // and buttons, or in a text widget.
   virtual std::unique_ptr<c_base_view> make_base(const s_place& place, const std::string& title,
                                                  std::function<void()> closed) = 0;
-  virtual s_extent measure(const std::string& text) = 0;
+  virtual s_extent measure(const std::string& line, bool in_text = false) = 0;
 
   virtual c_console& console() = 0;  // opened at the first call
   // Dialogs wait for the answer: the text of the button, or the chosen files.

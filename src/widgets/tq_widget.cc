@@ -17,12 +17,18 @@ c_widget::c_widget(int id, c_widget_base* parent, const s_place& place)
 
 // ---- values ----
 
-void c_widget::set_value(const c_data& v, int) { value.clone(&v); }
-
 static const std::string& check_text(const c_data& v, int position) {
   v.check_scalar(position);
   v.check_sg(position);
   return *v.value.sg;
+}
+
+// Keeps any value, and shows texts.
+void c_widget_label::set_value(const c_data& v, int) {
+  value.clone(&v);
+  if (!v.is_scalar() || v.type != c_data::STRING) return;
+  text = *v.value.sg;
+  if (m_view) m_view->set_text(text);
 }
 
 void c_widget_button::set_value(const c_data& v, int position) {

@@ -27,7 +27,7 @@ public:
   c_widget(int id, c_widget_base* parent, const s_place& place);
   virtual ~c_widget() = default;
   virtual c_widget_base* as_base() { return nullptr; }
-  virtual void set_value(const c_data& v, int position);  // refuses what the widget can't show
+  virtual void set_value(const c_data& v, int position) = 0;  // refuses what the widget can't show
   virtual s_extent natural_size() const { return {100, 20}; }
   virtual void realize(c_base_view& base) = 0;
 
@@ -92,6 +92,7 @@ class c_widget_label : public c_widget {
 public:
   std::string text;
   using c_widget::c_widget;
+  void set_value(const c_data& v, int position) override;
   s_extent natural_size() const override;
   void realize(c_base_view& base) override;
 };
@@ -109,6 +110,7 @@ public:
   std::string text;
   using c_widget::c_widget;
   void set_value(const c_data& v, int position) override;
+  s_extent natural_size() const override;
   void realize(c_base_view& base) override;
 };
 

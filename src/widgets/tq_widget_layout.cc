@@ -9,18 +9,35 @@ namespace tq {
 
 // ---- the room that a widget takes by itself ----
 
-// Around the text of a widget is the room of two blanks and of its frame.
-static s_extent around(const std::vector<std::string>& texts, double frame_width, double frame_height) {
-  c_window_system& windows = c_window_system::open();
-  double widest = 0;
-  for (const std::string& text : texts) widest = std::max(widest, windows.measure(text).width);
-  const s_extent blank = windows.measure(" ");
-  return {widest + 2 * blank.width + frame_width + 0.499, blank.height + frame_height + 0.499};
+static s_extent measure(const std::string& text, bool in_text = false) {
+  s_extent room = {0, 0};
+  for (size_t start = 0, end = 0; end != std::string::npos; start = end + 1) {
+    end = text.find('\n', start);
+    const s_extent line = c_window_system::open().measure(text.substr(start, end - start), in_text);
+    room = {std::max(room.width, line.width), room.height + line.height};
+  }
+  return room;
 }
 
-s_extent c_widget_label::natural_size() const { return around({text}, 0, 0); }
-s_extent c_widget_button::natural_size() const { return around({text}, 6, 6); }
-s_extent c_widget_droplist::natural_size() const { return around(items, 40, 6); }
+// Around the text of a widget is the room of two blanks and of its frame.
+static s_extent around(const s_extent& text, double frame_width, double frame_height) {
+  return {text.width + 2 * measure(" ").width + frame_width + 0.499, text.height + frame_height + 0.499};
+}
+
+s_extent c_widget_label::natural_size() const { return around(measure(text), 0, 0); }
+s_extent c_widget_button::natural_size() const { return around(measure(text), 6, 6); }
+
+s_extent c_widget_droplist::natural_size() const {
+  s_extent one = {0, measure(" ").height};
+  for (const std::string& item : items) one.width = std::max(one.width, measure(item).width);
+  return around(one, 40, 6);
+}
+
+// All of the first text can be seen, up to a page.
+s_extent c_widget_text::natural_size() const {
+  const s_extent all = measure(text, true), letter = measure(" ", true);
+  return {std::max(std::min(all.width, 80 * letter.width) + 12, 100.), std::min(all.height, 24 * letter.height) + 8};
+}
 
 static s_place sized(const c_widget& w) {
   s_place place = w.place;

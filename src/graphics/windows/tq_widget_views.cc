@@ -20,12 +20,20 @@ namespace tq {
 
 namespace {
 
+// Of a text that is too long, the beginning is seen.
+void show_label(Fl_Widget& widget, const std::string& text, bool has_shortcuts) {
+  const int side = measure(text, false).width > widget.w() ? FL_ALIGN_LEFT | FL_ALIGN_INSIDE : FL_ALIGN_CENTER;
+  widget.align(side | FL_ALIGN_CLIP);
+  widget.copy_label(plain_text(text, has_shortcuts).c_str());
+}
+
 class c_label : public Fl_Box, public c_widget_view {
 public:
   c_label(const s_place& p, const std::string& text) : Fl_Box(p.x, p.y, p.width, p.height) {
     box(FL_NO_BOX);
-    copy_label(plain_text(text).c_str());
+    set_text(text);
   }
+  void set_text(const std::string& text) override { show_label(*this, text, false); }
 };
 
 class c_text : public Fl_Text_Display, public c_widget_view {
@@ -49,11 +57,13 @@ public:
       : Fl_Button(p.x, p.y, p.width, p.height), m_pressed(std::move(pressed)) {
     set_text(text);
   }
-  void set_text(const std::string& text) override { copy_label(plain_text(text, true).c_str()); }
-  // Who changes his mind moves away before he lets go.
+  void set_text(const std::string& text) override { show_label(*this, text, true); }
+  // Who changes his mind moves away before he lets go. Of the keys, the blank presses a button.
   int handle(int event) override {
-    if (event == FL_RELEASE && Fl::event_button() == FL_LEFT_MOUSE && Fl::event_inside(this)) m_pressed();
-    return Fl_Button::handle(event);
+    const int is_used = Fl_Button::handle(event);
+    const bool is_click = event == FL_RELEASE && Fl::event_button() == FL_LEFT_MOUSE && Fl::event_inside(this);
+    if (is_click || (event == FL_KEYDOWN && is_used)) m_pressed();
+    return is_used;
   }
 
 private:
@@ -74,18 +84,24 @@ public:
     return this->value();
   }
   int handle(int event) override {
-    if (event == FL_RELEASE) m_moved(value());
-    return Fl_Value_Slider::handle(event);
+    // While the interpreter is busy, the toolkit leaves out moves that come together with the end of them.
+    if (event == FL_RELEASE && Fl::event_x() != m_pointer_x) Fl_Value_Slider::handle(FL_DRAG);
+    if (event == FL_PUSH || event == FL_DRAG) m_pointer_x = Fl::event_x();
+    const int is_used = Fl_Value_Slider::handle(event);
+    if (event == FL_RELEASE || event == FL_KEYUP) m_moved(value());
+    return is_used;
   }
 
 private:
   const std::function<void(double)> m_moved;
+  int m_pointer_x = 0;
 };
 
 class c_droplist : public Fl_Menu_Button, public c_widget_view {
 public:
   c_droplist(const s_place& p, const std::vector<std::string>& items, std::function<void(int)> chosen)
       : Fl_Menu_Button(p.x, p.y, p.width, p.height), m_chosen(std::move(chosen)) {
+    align(FL_ALIGN_LEFT | FL_ALIGN_INSIDE | FL_ALIGN_CLIP);
     set_items(items);
     callback([](Fl_Widget* w, void*) { static_cast<c_droplist*>(w)->choose(); });
   }
@@ -173,9 +189,9 @@ std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_place& place) {
   return std::make_unique<c_fltk_base>(place, "", [] {}, m_window);
 }
 
-s_extent measure(const std::string& text) {
-  if (fl_height() < 1) fl_font(FL_HELVETICA, FL_NORMAL_SIZE);
-  return {fl_width(text.c_str()), double(fl_height())};
+s_extent measure(const std::string& line, bool in_text) {
+  fl_font(in_text ? FL_SCREEN : FL_HELVETICA, FL_NORMAL_SIZE);
+  return {fl_width(line.c_str()), double(fl_height())};
 }
 
 }  // namespace tq

@@ -32,7 +32,7 @@ private:
   Fl_Window* m_window;
 };
 
-// The room that a text takes on labels and buttons.
-s_extent measure(const std::string& text);
+// The room that a line takes on labels and buttons, or in a text widget.
+s_extent measure(const std::string& line, bool in_text);
 
 }  // namespace tq

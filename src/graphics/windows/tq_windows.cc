@@ -35,7 +35,7 @@ public:
                                          std::function<void()> closed) override {
     return std::make_unique<c_fltk_base>(place, title, std::move(closed));
   }
-  s_extent measure(const std::string& text) override { return tq::measure(text); }
+  s_extent measure(const std::string& line, bool in_text) override { return tq::measure(line, in_text); }
 
   c_console& console() override {
     static c_console_window* const console = new c_console_window;  // until the process ends
