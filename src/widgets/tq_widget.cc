@@ -86,16 +86,17 @@ void c_widgets::mark(int id, bool c_widget::*flag, bool on) {
     for (const int child : base->children) mark(child, flag, on);
 }
 
+// What joined a base after it was shown goes too: XMANAGER would wait for it for ever.
 void c_widgets::remove(int id) {
+  c_widget* const widget = get(id);
+  if (const c_widget_base* const base = widget ? widget->as_base() : nullptr)
+    for (const int child : std::vector<int>(base->children)) remove(child);
   std::erase_if(list, [&](const auto& w) { return w->id == id; });
 }
 
 void c_widgets::destroy(int id) {
-  c_widget* const widget = get(id);
-  if (!widget || !widget->is_realized) return;
-  if (const c_widget_base* const base = widget->as_base())
-    for (const int child : std::vector<int>(base->children)) destroy(child);
-  remove(id);
+  const c_widget* const widget = get(id);
+  if (widget && widget->is_realized) remove(id);
 }
 
 }  // namespace tq
