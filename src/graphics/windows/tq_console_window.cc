@@ -30,13 +30,16 @@ void c_console_input::recall(size_t new_place) {
   position(size());
 }
 
+// Keys that only change what others do.
+static bool is_modifier(int symbol) { return symbol >= FL_Shift_L && symbol <= FL_Alt_R; }
+
 void c_console_input::finish() { eventfd_write(done, 1); }
 
 int c_console_input::handle(int event) {
   if (event != FL_KEYDOWN) return Fl_Input::handle(event);
   const int symbol = Fl::event_key();
   if (wants_key) {
-    if (symbol >= FL_Shift_L && symbol <= FL_Alt_R) return 1;
+    if (is_modifier(symbol)) return 1;
     key = Fl::event_length() == 1 ? static_cast<unsigned char>(*Fl::event_text()) : symbol;
     finish();
     return 1;
@@ -92,14 +95,31 @@ c_console_window::c_console_window() : Fl_Window(800, 600) {
   listen_for_interrupts();
 }
 
+// The line begins behind its prompt, and the last output stays in sight.
+void c_console_window::arrange() {
+  int width = 0, height = 0;
+  m_input->measure_label(width, height);
+  const int left = std::max(std::min(width + 10, w() / 2), 50);
+  m_input->resize(left, h() - 30, w() - 20 - left, 25);
+  m_pane->resize(3, 3, w() - 17, h() - 40);
+  m_pane->show_insert_position();
+  redraw();
+}
+
+void c_console_window::resize(int x, int y, int width, int height) {
+  Fl_Window::resize(x, y, width, height);
+  arrange();
+}
+
 // Keys go to the line, wherever the pointer was used before. Ctrl-C copies what is selected, else it interrupts.
 int c_console_window::handle(int event) {
   if (event == FL_SHORTCUT && Fl::event_key() == FL_Escape) return 1;
-  if (event != FL_KEYDOWN) return Fl_Window::handle(event);
+  if (event != FL_KEYDOWN || is_modifier(Fl::event_key())) return Fl_Window::handle(event);
   const bool is_interrupt = Fl::event_state(FL_CTRL) && Fl::event_key() == 'c';
   if (!is_interrupt) {
-    if (!contains(Fl::focus()) || Fl::focus() != m_input) m_input->take_focus();
-    return Fl_Window::handle(event);
+    if (Fl::focus() == m_input) return Fl_Window::handle(event);
+    m_input->take_focus();
+    return m_input->handle(event);
   }
   if (m_is_reading && fl_event_time > m_interrupted_at) std::raise(SIGINT);
   return 1;
@@ -175,7 +195,7 @@ bool c_console_window::read_line(const std::string& prompt, std::string& line) {
     write(text.data(), text.size());
   };
   m_input->copy_label(plain_text(prompt).c_str());
-  redraw();
+  arrange();
   m_input->place = m_input->history.size();
   while (!wait_for_input()) {
     if (m_is_closed) return false;

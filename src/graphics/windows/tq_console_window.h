@@ -44,6 +44,8 @@ public:
 
 private:
   int handle(int event) override;
+  void resize(int x, int y, int width, int height) override;
+  void arrange();
   bool wait_for_input();
   void show_output();
   void listen_for_interrupts();
