@@ -35,12 +35,31 @@ static bool is_modifier(int symbol) { return symbol >= FL_Shift_L && symbol <= F
 
 void c_console_input::finish() { eventfd_write(done, 1); }
 
+void c_console_input::submit() {
+  lines.push_back(value());
+  history.push_back(value());
+  if (history.size() > most_history) history.erase(history.begin(), history.begin() + dropped_history);
+  value("");
+  finish();
+}
+
+// Lines that are pasted count as typed.
+void c_console_input::paste(std::string text) {
+  std::erase(text, '\r');
+  for (size_t start = 0, end = 0; end != std::string::npos; start = end + 1) {
+    end = text.find('\n', start);
+    insert(text.substr(start, end - start).c_str());
+    if (end != std::string::npos) submit();
+  }
+}
+
 int c_console_input::handle(int event) {
+  if (event == FL_PASTE) return paste({Fl::event_text(), size_t(Fl::event_length())}), 1;
   if (event != FL_KEYDOWN) return Fl_Input::handle(event);
   const int symbol = Fl::event_key();
   if (wants_key) {
     if (is_modifier(symbol)) return 1;
-    key = Fl::event_length() == 1 ? static_cast<unsigned char>(*Fl::event_text()) : symbol;
+    keys.push_back(Fl::event_length() == 1 ? static_cast<unsigned char>(*Fl::event_text()) : symbol);
     finish();
     return 1;
   }
@@ -55,11 +74,7 @@ int c_console_input::handle(int event) {
       if (place < history.size()) recall(place + 1);
       return 1;
     case FL_Enter: case FL_KP_Enter:
-      line = value();
-      history.push_back(line);
-      if (history.size() > most_history) history.erase(history.begin(), history.begin() + dropped_history);
-      value("");
-      finish();
+      submit();
       return 1;
     case FL_Escape:
       value("");
@@ -121,6 +136,7 @@ int c_console_window::handle(int event) {
     m_input->take_focus();
     return m_input->handle(event);
   }
+  m_input->lines.clear();
   if (m_is_reading && fl_event_time > m_interrupted_at) std::raise(SIGINT);
   return 1;
 }
@@ -197,24 +213,30 @@ bool c_console_window::read_line(const std::string& prompt, std::string& line) {
   m_input->copy_label(plain_text(prompt).c_str());
   arrange();
   m_input->place = m_input->history.size();
-  while (!wait_for_input()) {
+  m_input->keys.clear();
+  while (m_is_closed || m_input->lines.empty()) {
+    if (wait_for_input()) continue;
     if (m_is_closed) return false;
     if (!c_signal::sigint) continue;
     echo(m_input->value() + std::string("^C"));
     m_input->value("");
     return false;
   }
-  echo(line = m_input->line);
+  echo(line = m_input->lines.front());
+  m_input->lines.pop_front();
   return true;
 }
 
 int c_console_window::read_key(bool wait) {
-  m_input->key = -1;
+  std::deque<int>& keys = m_input->keys;
   m_input->wants_key = true;
   if (!wait) Fl::wait(0);
-  while (wait && !wait_for_input() && !m_is_closed && !c_signal::sigint) {}
+  while (wait && keys.empty() && !wait_for_input() && !m_is_closed && !c_signal::sigint) {}
   m_input->wants_key = false;
-  return m_input->key;
+  if (keys.empty()) return -1;
+  const int key = keys.front();
+  keys.pop_front();
+  return key;
 }
 
 void c_console_window::set_font(const std::string& name, int size) {

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -21,12 +22,15 @@ public:
 
   std::vector<std::string> history;
   size_t place = 0;     // in the history; its size while a new line is typed
-  std::string line;     // that was typed
-  int key = -1;         // that was pressed while one was waited for
+  // What was typed and not read yet: lines, and keys while one was waited for.
+  std::deque<std::string> lines;
+  std::deque<int> keys;
   bool wants_key = false;
   int done = -1;        // channel that tells the waiting interpreter
 
 private:
+  void submit();
+  void paste(std::string text);
   void finish();
   void recall(size_t new_place);
 };
