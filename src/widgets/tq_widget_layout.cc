@@ -33,10 +33,11 @@ s_extent c_widget_droplist::natural_size() const {
   return around(one, 40, 6);
 }
 
-// All of the first text can be seen, up to a page.
+// All of the first text can be seen, up to a page. Beside several lines there is room to scroll.
 s_extent c_widget_text::natural_size() const {
   const s_extent all = measure(text, true), letter = measure(" ", true);
-  return {std::max(std::min(all.width, 80 * letter.width) + 12, 100.), std::min(all.height, 24 * letter.height) + 8};
+  const int frame = all.height > letter.height ? 28 : 12;
+  return {std::max(std::min(all.width, 80 * letter.width) + frame, 100.), std::min(all.height, 24 * letter.height) + 8};
 }
 
 static s_place sized(const c_widget& w) {
