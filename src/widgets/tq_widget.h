@@ -23,6 +23,7 @@ public:
   bool needs_events = false;  // WIDGET_EVENT wants them
   bool is_managed = false;    // XMANAGER does
   bool is_realized = false;
+  static constexpr int largest = 32767;  // size or offset that the window system knows
 
   c_widget(int id, c_widget_base* parent, const s_place& place);
   virtual ~c_widget() = default;

@@ -23,12 +23,15 @@ void c_widget_base::open_children() {
   m_window->show();
 }
 
+// A base inside another is shown with it.
 void c_widget_base::realize() {
   if (is_realized) return;
+  if (c_widget* const outer = widgets().get(parent)) return outer->as_base()->realize();
   c_window_system& windows = c_window_system::open();
   is_realized = true;
   top = id;
   arrange();
+  if (std::max(place.width, place.height) > largest) throw c_error(err_range);
   m_window = windows.make_base(place, title, [id = id] { widgets().destroy(id); });
   open_children();
 }
@@ -57,13 +60,13 @@ void c_widget_button::realize(c_base_view& base) {
 }
 
 void c_widget_slider::realize(c_base_view& base) {
-  value.set_f8(std::max(std::min(value.value.f8, maximum), minimum));
   m_view = base.add_slider(place, minimum, maximum, value.value.f8, [id = id](double now) {
     c_widget* const w = widgets().get(id);
     if (!wants_events(w) || now == w->value.value.f8) return;
     w->value.set_f8(now);
     widgets().add_event({s_widget_event::slider, id, w->top, 0, now});
   });
+  value.set_f8(m_view->set_value(value.value.f8));  // within its range
 }
 
 void c_widget_droplist::realize(c_base_view& base) {
