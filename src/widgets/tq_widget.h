@@ -101,7 +101,9 @@ public:
 class c_widget_slider : public c_widget {
 public:
   double minimum = 0, maximum = 100;
-  c_widget_slider(int id, c_widget_base* parent, const s_place& place) : c_widget(id, parent, place) { value.set_f8(50); }
+  c_widget_slider(int id, c_widget_base* parent, const s_place& place) : c_widget(id, parent, place) {
+    value.set_f8(50);
+  }
   void set_value(const c_data& v, int position) override;
   void realize(c_base_view& base) override;
 };

@@ -10,8 +10,8 @@
 namespace tq {
 
 void s_widget_event::get(c_data* out) const {
-  const struct { const char *name, *last; } forms[] = {
-      {"WIDGET_NOEVENT", nullptr}, {"WIDGET_BUTTON", "SELECT"}, {"WIDGET_DROPLIST", "INDEX"}, {"WIDGET_SLIDER", "VALUE"}};
+  const struct { const char *name, *last; } forms[] = {{"WIDGET_NOEVENT", nullptr}, {"WIDGET_BUTTON", "SELECT"},
+                                                       {"WIDGET_DROPLIST", "INDEX"}, {"WIDGET_SLIDER", "VALUE"}};
   const auto& [name, last] = forms[kind];
   c_data fields[4];
   fields[0].set_i4(id);

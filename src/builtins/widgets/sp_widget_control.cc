@@ -18,7 +18,8 @@ void sp_widget_control(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
   const std::string func = text_key(a, k_event_func), pro = text_key(a, k_event_pro);
   int n = a.key_set(k_destroy) + a.key_set(k_realize);
-  for (const int key : {k_event_func, k_event_pro, k_get_uvalue, k_get_value, k_set_uvalue, k_set_value}) n += a.key(key) != nullptr;
+  for (const int key : {k_event_func, k_event_pro, k_get_uvalue, k_get_value, k_set_uvalue, k_set_value})
+    n += a.key(key) != nullptr;
   if (n != 1) throw c_error(err_keyword_combination, "");
 
   c_widget& widget = widgets().get(a.args[0], s_arg::pos(0));

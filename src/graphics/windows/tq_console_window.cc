@@ -155,7 +155,8 @@ void c_console_window::listen_for_interrupts() {
   std::thread([this, display, c] {
     for (XEvent event;;) {
       XNextEvent(display, &event);
-      if (event.type != KeyPress || event.xkey.keycode != c || !(event.xkey.state & ControlMask) || m_is_reading) continue;
+      const bool is_interrupt = event.type == KeyPress && event.xkey.keycode == c && event.xkey.state & ControlMask;
+      if (!is_interrupt || m_is_reading) continue;
       m_interrupted_at = event.xkey.time;
       kill(getpid(), SIGINT);
     }
@@ -177,7 +178,8 @@ void c_console_window::refresh() {
 // The end of the text, if it has more lines than are kept.
 static size_t find_last_lines(const std::string& text) {
   size_t at = text.size();
-  for (int i = 0; i <= most_lines && at != std::string::npos; ++i) at = at ? text.rfind('\n', at - 1) : std::string::npos;
+  for (int i = 0; i <= most_lines && at != std::string::npos; ++i)
+    at = at ? text.rfind('\n', at - 1) : std::string::npos;
   return at == std::string::npos ? 0 : at + 1;
 }
 

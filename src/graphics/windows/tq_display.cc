@@ -53,9 +53,9 @@ bool c_display::wait(pollfd* channels, int n, double seconds) {
   double left = seconds;
   do {
     // Callbacks of the toolkit may wait for the same channels, so they are handed over each time.
+    const auto mark = [](FL_SOCKET, void* channel) { static_cast<pollfd*>(channel)->revents = POLLIN; };
     for (int i = 0; i < n; ++i)
-      if (channels[i].fd >= 0) Fl::add_fd(channels[i].fd, FL_READ, [](FL_SOCKET, void* c) { static_cast<pollfd*>(c)->revents = POLLIN; },
-                 &channels[i]);
+      if (channels[i].fd >= 0) Fl::add_fd(channels[i].fd, FL_READ, mark, &channels[i]);
     Fl::wait(left);
     for (int i = 0; i < n; ++i) Fl::remove_fd(channels[i].fd);
     left = seconds - double(c_clock::ticks() - start) * c_clock::ms_cvt;
