@@ -254,7 +254,7 @@ void c_device_xwin::cursor(int& x, int& y, int mode) {
   drawables().get()->begin_wait(mode);
   c_drawable* window;
   while ((window = drawables().get(index)) && !window->pointer().is_done) {
-    c_drawables::refresh(0.1);
+    c_window_system::open().refresh(0.1);  // refused when the display was lost
     check_interrupt();
   }
   if (!window) throw c_error(err_no_window, 0, index);

@@ -8,15 +8,25 @@
 
 #include "graphics/windows/tq_dialogs.h"
 #include "core/tq_signal.h"
+#include "graphics/tq_window_system.h"
+#include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_label.h"
 #include "io/tq_io.h"
 
 namespace tq {
 
-// The toolkit's own dialog can't be asked to look at Ctrl-C, so a timer does.
+// The toolkit's own dialogs look neither at Ctrl-C nor at a display that is gone, so a timer does. A dialog may have
+// opened another.
 static void end_on_interrupt(void*) {
-  if (c_signal::sigint && Fl::modal()) Fl::modal()->hide();
-  else Fl::repeat_timeout(0.1, end_on_interrupt);
+  if ((c_signal::sigint || c_display::is_lost()) && Fl::modal()) Fl::modal()->hide();
+  Fl::repeat_timeout(0.1, end_on_interrupt);
+}
+
+// After a dialog: tells if it was ended so.
+static void check_end() {
+  Fl::remove_timeout(end_on_interrupt);
+  check_interrupt();
+  c_window_system::open();
 }
 
 // Long lines break at blanks: the dialog grows with its text, and its buttons would leave the screen.
@@ -40,22 +50,29 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   Fl::add_timeout(0.1, end_on_interrupt);
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fold(text)).c_str());
-  Fl::remove_timeout(end_on_interrupt);
-  check_interrupt();
+  check_end();
   if (pressed >= 0) return places[pressed];
   return places[1] ? places[1] : places[0];  // it was closed
+}
+
+// The toolkit puts the folder before a name that is typed, and the cursor before that.
+static void keep_cursor(Fl_Input* name) {
+  static Fl_Callback* const complete = name->callback();
+  name->callback([](Fl_Widget* widget, void* chooser) {
+    complete(widget, chooser);
+    Fl_Input* const name = static_cast<Fl_Input*>(widget);
+    if (name->position() == 0) name->position(name->size());
+  });
 }
 
 std::vector<std::string> pick_files() {
   Fl_File_Chooser chooser(".", nullptr, Fl_File_Chooser::MULTI, "TQ File Chooser");
   chooser.preview(0);
   chooser.show();
-  // The folder stands there, chosen. Typed over, it would come back with each letter.
-  if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) name->position(name->size());
-  while (chooser.shown()) {
-    Fl::wait(0.1);
-    check_interrupt();
-  }
+  if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) keep_cursor(name);
+  Fl::add_timeout(0.1, end_on_interrupt);
+  while (chooser.shown()) Fl::wait();
+  check_end();
   std::vector<std::string> files;
   for (int i = 1; i <= chooser.count(); ++i) files.push_back(chooser.value(i));
   return files;
