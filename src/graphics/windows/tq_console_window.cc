@@ -189,7 +189,7 @@ void c_console_window::show_output() {
     m_text.text("");
     m_pending.erase(0, start);
   }
-  m_text.append(m_pending.c_str());
+  m_text.append(short_lines(m_pending).c_str());
   m_pending.clear();
   const int lines = m_text.count_lines(0, m_text.length());
   if (lines > most_lines) m_text.remove(0, m_text.skip_lines(0, lines - most_lines));

@@ -45,7 +45,7 @@ public:
     set_text(text);
   }
   ~c_text() override { buffer(nullptr); }
-  void set_text(const std::string& text) override { m_text.text(text.c_str()); }
+  void set_text(const std::string& text) override { m_text.text(short_lines(text).c_str()); }
 
 private:
   Fl_Text_Buffer m_text;
