@@ -28,6 +28,7 @@ void sf_la_elmhes(const s_arg& a) {
   with_precision(working_type(a.key(sf_la_elmhes_key::k_double), {matrix}), [&]<class T>() {
     using real = real_of<T>;
     const c_columns<T> h(matrix);
+    if (!h.is_finite()) check_info(not_finite);
     const c_scratch<T> reflectors(n - 1);
     c_data scale, block, norm, vectors;
     scale.create_vector(type_of<real>(), n, c_data::no_zero);

@@ -17,6 +17,10 @@ template <class T>
 int solve(int method, double condition, const c_columns<T>& a, const c_columns<T>& x, int32_t& rank) {
   using real = real_of<T>;
   const int32_t m = a.rows, n = a.columns, k = x.columns;
+  if (!a.is_finite()) {
+    std::fill_n(x.data(), int64_t(x.rows) * k, T(0));
+    return not_finite;
+  }
   const c_scratch<int32_t> order(n);
   std::fill_n(order.data(), n, 0);
   const c_scratch<real> singular(rank);

@@ -21,8 +21,10 @@ void sp_la_svd(const s_arg& a) {
     real_of<T>* const s = values.elems<real_of<T>>();
     T* const vt = right.elems<T>();
 
-    int info;
-    if (a.key_set(k_divide_conquer)) {
+    int info = not_finite;
+    if (!whole.is_finite()) {
+      // LAPACK might never end
+    } else if (a.key_set(k_divide_conquer)) {
       const int64_t small = k, large = std::max(m, n);
       c_work<T> w(std::max(5 * small * small + 7 * small, 2 * large * small + 2 * small * small + small), 8 * small);
       info = w.run([&] {

@@ -21,7 +21,8 @@ void sp_la_triql(const s_arg& a) {
     const c_scratch<real> work(2 * int64_t(n));
     std::optional<c_columns<T>> q;
     if (a.count > 2) q.emplace(vectors);
-    const int info = lapack::steqr<T>(q ? 'V' : 'N', n, d, e, q ? q->data() : nullptr, n, work);
+    const int info = !d.is_finite() || !e.is_finite() ? not_finite : lapack::steqr<T>(
+        q ? 'V' : 'N', n, d, e, q ? q->data() : nullptr, n, work);
     c_data values, rest, result;
     d.store(&values, diagonal->desc);
     e.store(&rest, beside->desc);

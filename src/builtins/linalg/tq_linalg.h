@@ -171,8 +171,8 @@ private:
 
 // ---- outputs ----
 
-// INFO for a matrix with infinite elements or NaN, with which LAPACK's routines for eigenvalues of any matrix write
-// anywhere or never end: their argument 6 is wrong.
+// INFO for a matrix with infinite elements or NaN, with which some of LAPACK's routines write anywhere, never end or
+// return plain numbers: their argument 6 is wrong.
 constexpr int not_finite = -6;
 
 inline void check_info(int info) {
