@@ -10,14 +10,29 @@ namespace tq {
 
 namespace {
 
-// Both headers at the beginning of a file. Numbers have their least significant byte first.
+enum {
+  at_file_size = 2,
+  at_pixels = 10,
+  at_header_size = 14,
+  at_width = 18,
+  at_height = 22,
+  at_planes = 26,
+  at_bits = 28,
+  at_compression = 30,
+  at_colours = 46
+};
+
+// Both headers at the beginning of a file. Numbers have their least significant byte first. The second one can be
+// longer, but in very old files it is shorter and has another layout.
 struct s_bmp_header {
   static constexpr int size = 54;
   uint8_t bytes[size] = {'B', 'M'};
 
   s_bmp_header() = default;
   explicit s_bmp_header(FILE* file) {
-    if (fread(bytes, 1, size, file) < size || bytes[0] != 'B' || bytes[1] != 'M') throw c_error(err_internal, "");
+    if (fread(bytes, 1, size, file) < size || bytes[0] != 'B' || bytes[1] != 'M' ||
+        get<uint32_t>(at_header_size) < size - at_header_size)
+      throw c_error(err_internal, "");
   }
   template <class T>
   T get(int at) const {
@@ -29,17 +44,6 @@ struct s_bmp_header {
   void set(int at, T v) {
     std::memcpy(bytes + at, &v, sizeof v);
   }
-};
-enum {
-  at_file_size = 2,
-  at_pixels = 10,
-  at_header_size = 14,
-  at_width = 18,
-  at_height = 22,
-  at_planes = 26,
-  at_bits = 28,
-  at_compression = 30,
-  at_colours = 46
 };
 
 // A file stores rows of whole 4 bytes from the bottom up, or from the top down when its height is negative.
