@@ -31,7 +31,7 @@ c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(da
 // These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
 static bool is_file_unit(int number) { return number > 0 && number <= 128; }
 
-// What has no name may be told by the text.
+// What has no name may be told by the text, which else goes on after the name.
 const std::string& c_error::format(const std::string& value_name) const {
   const std::string& message = ms_msgs[code];
   const std::string& name = value_name.empty() && message.find("%s") == std::string::npos ? text : value_name;
@@ -43,7 +43,10 @@ const std::string& c_error::format(const std::string& value_name) const {
     }
     // Substituted texts are not scanned again; a character that is no placeholder vanishes with its "%".
     switch (++i < message.size() ? message[i] : 0) {
-      case 'd': out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name; break;
+      case 'd':
+        out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name;
+        if (code == err_range && data && !value_name.empty()) out += text;
+        break;
       case 's': case 'm': out += text; break;
       case 'n': out += std::to_string(number); break;
       default: break;

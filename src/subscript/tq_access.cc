@@ -10,14 +10,18 @@ unsigned char* c_access::element(c_data* base, unsigned n, const int32_t* sub) {
   int64_t place;
   if (n == 1 || base->is_scalar()) {
     place = sub[0];
-    bool inside = uint32_t(sub[0]) < uint32_t(base->nelem());
-    for (unsigned k = 1; k < n; ++k) inside &= sub[k] == 0;
-    if (!inside) throw base->is_defined() ? c_error(err_range, base) : c_error(err_undefined, base);
+    for (unsigned k = 0; k < n; ++k) {
+      const int32_t count = k ? 1 : base->nelem();
+      if (uint32_t(sub[k]) < uint32_t(count)) continue;
+      if (!base->is_defined()) throw c_error(err_undefined, base);
+      subscript_error(base, sub[k], count);
+    }
   } else if (base->is_array()) {
     const c_array_desc& d = *base->desc;
     place = 0;
     for (unsigned k = 0; k < n; ++k) {
-      if (uint32_t(sub[k]) >= uint32_t(k < d.ndim ? d.extent(k) : 1)) throw c_error(err_range, base);
+      const int32_t count = k < d.ndim ? d.extent(k) : 1;
+      if (uint32_t(sub[k]) >= uint32_t(count)) subscript_error(base, sub[k], count);
       if (k < d.ndim) place += int64_t(sub[k]) * d.fac(k);
     }
   } else {

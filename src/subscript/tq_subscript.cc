@@ -60,9 +60,15 @@ void c_subscript::set_range(c_data* first, c_data* last, c_data* stride) {
     if (v) v->check_scalar();
   form = range;
   lo = first->cvt_i4();
-  if (last && (hi = last->cvt_i4()) < 0) hi = before_start;
+  if (last) hi = std::max(last->cvt_i4(), to_end + 1);
   if (stride) step = stride->cvt_i4();
   if (step < 1) throw c_error(err_stride);
+}
+
+void subscript_error(const c_data* owner, int32_t subscript, int32_t count) {
+  c_error error(err_range, owner);
+  if (owner) error.text = ", subscript " + std::to_string(subscript) + ", last is " + std::to_string(count - 1);
+  throw error;
 }
 
 // ---- lists of accesses ----

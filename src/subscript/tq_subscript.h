@@ -22,7 +22,7 @@ public:
   int32_t hi = to_end;
   int32_t step = 1;
 
-  static constexpr int32_t to_end = -1, before_start = -2;
+  static constexpr int32_t to_end = INT32_MIN;
 
   // From a scalar or an array of indices. With `keep` the access comes later: the indices are taken over or copied,
   // because the program may change them until then.
@@ -38,6 +38,9 @@ private:
   c_data m_own;
 };
 using t_subscripts = boost::container::small_vector<c_subscript, 4>;
+
+// A range error that tells the subscript, of a dimension or an array with `count` elements.
+[[noreturn]] void subscript_error(const c_data* owner, int32_t subscript, int32_t count);
 
 // Positions along one dimension: steps of equal length, or a list of indices, which are clamped to 0..limit.
 struct s_axis {

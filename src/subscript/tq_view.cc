@@ -139,7 +139,7 @@ void c_view::select_crossed(const t_subscripts& subs, t_axes& axes, t_shape& sha
 
 s_axis c_view::select_axis(const c_subscript& s, s_axis dim, bool strict) {
   const auto test = [&](int32_t i) {
-    if (uint32_t(i) >= uint32_t(dim.count)) range_error();
+    if (uint32_t(i) >= uint32_t(dim.count)) subscript_error(m_owner, i, dim.count);
   };
   if (s.form == c_subscript::list) {
     const c_data* list = s.indices();
