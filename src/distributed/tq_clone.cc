@@ -51,16 +51,6 @@ static std::vector<c_module*> compiled(const std::vector<c_prog*>& table) {
 
 // ---- sending ----
 
-static void check_all(const c_dtq_socket& to, c_session* session, const std::vector<c_module*>& routines) {
-  const auto check = [&](const auto& values) {
-    for (const c_data& value : values) to.check_value(&value, with_heap);
-  };
-  for (const c_common* block : session->commons.values) check(block->values);
-  check(session->sysvars);
-  check(session->heap_cells);
-  for (const c_module* routine : routines) check(routine->constants);
-}
-
 static void send_module(c_dtq_socket& to, int kind, const c_module* m) {
   to.put_header(OP_MODULE, kind, 0);
   to.put_string(m->name);
@@ -139,7 +129,6 @@ uint32_t send_clone(c_dtq_socket& to, c_session* s) {
   const std::vector<c_module*> functions = compiled(s->functions.values), procedures = compiled(s->procedures.values);
   std::vector<c_module*> routines = functions;
   routines.insert(routines.end(), procedures.begin(), procedures.end());
-  check_all(to, s, routines);
   const std::string directory = c_osdep::getcwd();
 
   const uint32_t serial = to.put_sync_header(OP_CLONE, with_details, 0);

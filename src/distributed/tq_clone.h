@@ -7,7 +7,7 @@ namespace tq {
 
 class c_session;
 
-// Throws, before anything is sent, when a value can't be. Returns the serial number of the message.
+// Returns the serial number of the message.
 uint32_t send_clone(c_dtq_socket& to, c_session* session);
 
 // What follows the header, into a session that has run nothing yet. Returns the master's directory. After an error the

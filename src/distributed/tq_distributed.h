@@ -24,7 +24,7 @@ public:
     using s_dtq_peer::s_dtq_peer;
     std::string host;
     unsigned id = 0;
-    uint32_t status = ready;
+    uint32_t status = ready;  // when it was asked last, or 0 since it has got a statement
     int64_t memory = 0;  // of its host, in MB
     double progress = 0, load = 0;
   };

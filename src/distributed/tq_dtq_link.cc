@@ -88,7 +88,7 @@ void c_dtq_helper::serve(s_dtq_peer& peer, const c_dtq_socket::s_header& header)
 
 void c_dtq_helper::serve_next(s_dtq_peer& peer) {
   try {
-    serve(peer, peer.socket.get_sync_header());
+    if (peer.socket.has_message()) serve(peer, peer.socket.get_sync_header());
   } catch (...) {
     if (!peer.socket.is_broken()) return;  // short of memory, perhaps
     m_ended(peer);
@@ -150,8 +150,8 @@ c_dtq_turn::c_dtq_turn(c_dtq_helper& helper, s_dtq_peer& peer) : m_helper(helper
 c_dtq_turn::~c_dtq_turn() { m_helper.release(m_peer); }
 
 c_dtq_socket::s_header c_dtq_turn::next() {
-  if (!m_peer.socket.has_input() && !wait_for_channel(m_peer.socket.fd(), c_socket::patience))
-    throw c_error(err_dtq_timeout);
+  while (!m_peer.socket.has_message())
+    if (!wait_for_channel(m_peer.socket.fd(), c_socket::patience)) throw c_error(err_dtq_timeout);
   return m_peer.socket.get_sync_header();
 }
 

@@ -8,12 +8,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 
 #include "core/tq_signal.h"
 
 namespace tq {
 
-static constexpr uint32_t sync_first = 0xa5a5a5a5, sync_second = 0x5a5a5a5a;
+static constexpr uint32_t sync_mark[] = {0xa5a5a5a5, 0x5a5a5a5a};
 static constexpr char handshake[] = {'D', 'T', 'Q', '0', '0', '1', 'L', ' '};
 
 // ---- ranges of bytes ----
@@ -72,26 +73,26 @@ void c_socket::write(const void* data, int64_t n) {
   }
 }
 
-int64_t c_socket::read(void* data, int64_t min, int64_t max) {
+int64_t c_socket::read_arrived(char* to, int64_t max) {
   if (m_broken) fail();
-  char* to = static_cast<char*>(data);
+  if (has_arrived()) {
+    const int64_t n = std::min<int64_t>(max, m_arrived.size() - m_next);
+    std::copy_n(m_arrived.data() + m_next, n, to);
+    m_next += n;
+    if (!has_arrived()) std::vector<char>().swap(m_arrived), m_next = 0;
+    return n;
+  }
+  const ssize_t n = recv(m_fd, to, max, MSG_DONTWAIT);
+  if (n < 0 && (errno == EAGAIN || errno == EINTR)) return 0;
+  if (n <= 0) fail();
+  return n;
+}
+
+int64_t c_socket::read(void* data, int64_t min, int64_t max) {
   int64_t got = 0;
   while (got < min) {
-    ssize_t n;
-    if (has_arrived()) {
-      n = std::min<int64_t>(max - got, m_arrived.size() - m_next);
-      std::copy_n(m_arrived.data() + m_next, n, to + got);
-      m_next += n;
-      if (!has_arrived()) std::vector<char>().swap(m_arrived), m_next = 0;
-    } else {
-      n = recv(m_fd, to + got, max - got, MSG_DONTWAIT);
-      if (n < 0 && errno == EINTR) continue;
-      if (n < 0 && errno == EAGAIN) {
-        wait(POLLIN);
-        continue;
-      }
-      if (n <= 0) fail();
-    }
+    const int64_t n = read_arrived(static_cast<char*>(data) + got, max - got);
+    if (n == 0) wait(POLLIN);
     got += n;
   }
   return got;
@@ -147,8 +148,7 @@ uint32_t c_dtq_socket::put_header(e_dtq_op op, uint32_t value, uint32_t answered
 }
 
 uint32_t c_dtq_socket::put_sync_header(e_dtq_op op, uint32_t value, uint32_t answered) {
-  put_u32(sync_first);
-  put_u32(sync_second);
+  put(sync_mark, sizeof sync_mark);
   return put_header(op, value, answered);
 }
 
@@ -159,12 +159,16 @@ void c_dtq_socket::put_handshake() {
 
 // ---- input ----
 
-void c_dtq_socket::read_buff(int64_t n) {
-  const int64_t unread = m_in_end - m_in_at;
+// Moves what is unread to the beginning of the buffer.
+int64_t c_dtq_socket::make_room() {
   std::copy(m_in + m_in_at, m_in + m_in_end, m_in);
-  m_in_at = 0;
-  m_in_end = unread;
-  if (unread < n) m_in_end += read(m_in + unread, n - unread, buffer_size - unread);
+  m_in_end -= std::exchange(m_in_at, 0);
+  return buffer_size - m_in_end;
+}
+
+void c_dtq_socket::read_buff(int64_t n) {
+  const int64_t room = make_room();
+  if (m_in_end < n) m_in_end += read(m_in + m_in_end, n - m_in_end, room);
 }
 
 void c_dtq_socket::take(void* data, int64_t n) {
@@ -213,16 +217,24 @@ std::string c_dtq_socket::get_string() {
   return text;
 }
 
+static bool is_mark(const char* bytes) { return std::memcmp(bytes, sync_mark, sizeof sync_mark) == 0; }
+
 // A message that was left in its middle can end at any multiple of 4 bytes.
-c_dtq_socket::s_header c_dtq_socket::get_sync_header() {
-  uint32_t last = 0;
+bool c_dtq_socket::has_message() {
   for (;;) {
-    const uint32_t word = get_u32();
-    if (last == sync_first && word == sync_second) break;
-    last = word;
+    for (; m_in_end - m_in_at >= mark_size; m_in_at += 4)
+      if (is_mark(m_in + m_in_at)) return true;
+    const int64_t room = make_room(), n = read_arrived(m_in + m_in_end, room);
+    if (n == 0) return false;
+    m_in_end += n;
   }
+}
+
+c_dtq_socket::s_header c_dtq_socket::get_sync_header() {
+  while (!has_message()) read_buff(m_in_end - m_in_at + 1);
+  get_u64();
   s_header header = get_header();
-  while (header.serial == sync_first && header.answered == sync_second) header = get_header();
+  while (is_mark(reinterpret_cast<const char*>(&header))) header = get_header();
   return header;
 }
 

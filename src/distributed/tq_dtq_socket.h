@@ -30,6 +30,7 @@ public:
   bool ends_with_interrupt = false;  // Ctrl-C ends a transfer that has come to a stop, and the connection with it
 
 protected:
+  int64_t read_arrived(char* data, int64_t max);  // waits for nothing: returns 0 when nothing is there
   bool has_arrived() const { return m_next < m_arrived.size(); }
   bool m_broken = false;
 
@@ -83,14 +84,16 @@ public:
   void get_mem(void* data, int64_t n, int64_t prefix = 0);
   std::string get_string();
   s_header get_header() { return get<s_header>(); }
+  // Whether the next message has begun to arrive. Drops what is left of the last one, and waits for nothing.
+  bool has_message();
   s_header get_sync_header();
   bool get_handshake();  // false when the peer speaks another language
-  bool has_input() const { return m_in_at < m_in_end || has_arrived(); }
+  // Whether there is more than has_message() leaves.
+  bool has_input() const { return m_in_end - m_in_at >= mark_size || has_arrived(); }
   char peer_system() const { return m_peer_system; }
 
   // ---- values (tq_dtq_values.cc); name and value may be null ----
-  // Throws, before anything is sent, when the value can't be.
-  void check_value(const c_data* value, e_heap heap) const;
+  // Throws, before anything is sent, when the value can't be without the heap.
   uint32_t send_data(const std::string* name, const c_data* value, bool sync, uint32_t answered, e_heap heap);
   // What follows the header. Without a cell the value is dropped.
   void receive_data(const s_header& header, std::string* name, c_data* cell, e_heap heap);
@@ -103,22 +106,24 @@ public:
   unsigned shared_structures = 0;  // both sessions know the structures below this index
 
 private:
-  static constexpr int64_t buffer_size = 16384;
+  static constexpr int64_t buffer_size = 16384, mark_size = 8;
 
   void put(const void* data, int64_t n);
   void put_out();
   void take(void* data, int64_t n);
+  int64_t make_room();
   void read_buff(int64_t n);
   template <class T> T get() {
     T v;
     take(&v, sizeof v);
     return v;
   }
-  void check_definition(unsigned id, e_heap heap) const;
-  void send_contents(const c_data* value);
-  void receive_contents(c_data* cell, int64_t marker, int64_t elem_size);
+  void check_value(const c_data* value) const;
+  void check_definition(unsigned id) const;
+  void send_contents(const c_data* value, e_heap heap);
+  void receive_contents(c_data* cell, int64_t marker, int64_t elem_size, e_heap heap);
   void receive_value(c_data* cell, e_heap heap);
-  void move_leaves(c_data* value, bool send);
+  void move_leaves(c_data* value, bool send, e_heap heap);
 
   char m_in[buffer_size], m_out[buffer_size];
   int64_t m_in_at = 0, m_in_end = 0, m_out_end = 0;

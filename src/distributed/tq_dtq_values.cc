@@ -26,16 +26,15 @@ static int64_t wire_size(const c_data* v) {
 
 // ---- what can be sent ----
 
-static void check_leaves(const c_struct_desc* d) {
+static void check_leaves(const c_data* value, const c_struct_desc* d) {
   for (const c_struct_field& field : d->fields) {
-    if (field.proto.type == c_data::POINTER) throw c_error(err_pointer_not_allowed);
-    if (field.proto.type == c_data::OBJREF) throw c_error(err_object_not_allowed);
-    if (field.proto.type == c_data::STRUCT) check_leaves(struct_of(field.proto.kind));
+    if (field.proto.type == c_data::POINTER) throw c_error(err_pointer_not_allowed, value);
+    if (field.proto.type == c_data::OBJREF) throw c_error(err_object_not_allowed, value);
+    if (field.proto.type == c_data::STRUCT) check_leaves(value, struct_of(field.proto.kind));
   }
 }
 
-void c_dtq_socket::check_definition(unsigned id, e_heap heap) const {
-  if (heap == with_heap) return;  // it is one of the clone's
+void c_dtq_socket::check_definition(unsigned id) const {
   const c_struct_desc* d = struct_of(id);
   if (!is_anonymous(d)) {
     if (id >= shared_structures) throw c_error(err_heap_not_allowed);
@@ -43,21 +42,21 @@ void c_dtq_socket::check_definition(unsigned id, e_heap heap) const {
   }
   for (const c_struct_field& field : d->fields) {
     if (c_data::ms_types[field.proto.type].is_heap_ref) throw c_error(err_heap_not_allowed);
-    if (field.proto.type == c_data::STRUCT) check_definition(field.proto.kind, heap);
+    if (field.proto.type == c_data::STRUCT) check_definition(field.proto.kind);
   }
 }
 
-void c_dtq_socket::check_value(const c_data* value, e_heap heap) const {
+void c_dtq_socket::check_value(const c_data* value) const {
   if (!value || !value->is_defined()) return;
-  if (c_data::ms_types[value->type].is_heap_ref && heap == no_heap) throw c_error(err_heap_not_allowed);
+  if (c_data::ms_types[value->type].is_heap_ref) throw c_error(err_heap_not_allowed);
   if (value->type != c_data::STRUCT) return;
-  check_definition(value->kind, heap);
-  if (!struct_of(value->kind)->plain_copy) check_leaves(struct_of(value->kind));
+  check_definition(value->kind);
+  if (!struct_of(value->kind)->plain_copy) check_leaves(value, struct_of(value->kind));
 }
 
 // ---- leaves of structures ----
 
-void c_dtq_socket::move_leaves(c_data* value, bool send) {
+void c_dtq_socket::move_leaves(c_data* value, bool send, e_heap heap) {
   c_data_s11n walk(value);
   c_data_s11n::s_elem run;
   run.mode = c_data_s11n::keep_complex;
@@ -67,7 +66,7 @@ void c_dtq_socket::move_leaves(c_data* value, bool send) {
       for (int i = 0; i < run.count; ++i)
         if (send) put_string(text[i]);
         else text[i] = get_string();
-    } else if (run.type < c_data::STRING) {
+    } else if (run.type < c_data::STRING || heap == with_heap) {
       const int64_t n = int64_t(run.count) * c_data::ms_types[run.type].size;
       if (send) put_mem(run.data, n);
       else get_mem(run.data, n);
@@ -80,7 +79,7 @@ void c_dtq_socket::move_leaves(c_data* value, bool send) {
 
 // ---- sending ----
 
-void c_dtq_socket::send_contents(const c_data* v) {
+void c_dtq_socket::send_contents(const c_data* v, e_heap heap) {
   const bool is_plain = c_data::ms_types[v->type].is_plain;
   const void* data = v->data();
   if (!data) return put_i64(is_plain ? no_elements : v->type == c_data::STRING ? no_texts : no_structs);
@@ -93,12 +92,12 @@ void c_dtq_socket::send_contents(const c_data* v) {
     put_mem(data, int64_t(v->nelem()) * v->get_elem_gen());
   } else {
     put_i64(leaves);
-    move_leaves(const_cast<c_data*>(v), true);
+    move_leaves(const_cast<c_data*>(v), true, heap);
   }
 }
 
 uint32_t c_dtq_socket::send_data(const std::string* name, const c_data* v, bool sync, uint32_t answered, e_heap heap) {
-  check_value(v, heap);
+  if (heap == no_heap) check_value(v);
   const uint32_t parts = (name != nullptr) * has_name | (v != nullptr) * has_value;
   const uint32_t serial = sync ? put_sync_header(OP_PUTVAR, parts, answered) : put_header(OP_PUTVAR, parts, answered);
   if (name) put_string(*name);
@@ -120,7 +119,7 @@ uint32_t c_dtq_socket::send_data(const std::string* name, const c_data* v, bool 
     put_i64(defines);
     if (defines) send_struct(struct_of(v->kind), heap);
   }
-  send_contents(v);
+  send_contents(v, heap);
   return serial;
 }
 
@@ -203,10 +202,10 @@ void c_dtq_socket::receive_value(c_data* cell, e_heap heap) {
     cell->create_scalar(type, id);
     if (c_data::ms_types[type].is_plain) cell->value.word[0] = cell->value.word[1] = 0;
   }
-  if (!is_empty) receive_contents(cell, marker, elem_size);
+  if (!is_empty) receive_contents(cell, marker, elem_size, heap);
 }
 
-void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_size) {
+void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_size, e_heap heap) {
   const bool is_struct = cell->type == c_data::STRUCT;
   const bool is_plain = is_struct ? struct_of(cell->kind)->plain_copy : c_data::ms_types[cell->type].is_plain;
   const int64_t expected = is_struct ? (is_plain ? plain_structs : leaves) : is_plain ? plain_elements : texts;
@@ -215,7 +214,7 @@ void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_s
     if (elem_size != cell->get_elem_gen()) throw c_error(err_socket);
     get_mem(cell->data(), cell->nelem() * elem_size);
   } else if (is_struct) {
-    move_leaves(cell, false);
+    move_leaves(cell, false, heap);
   } else {
     std::string* text = cell->elems<std::string>();
     for (int32_t i = 0; i < cell->nelem(); ++i) text[i] = get_string();

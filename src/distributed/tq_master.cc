@@ -162,8 +162,9 @@ static void require(bool is_ready) {
 }
 
 void c_master::master_execute(unsigned id, const std::string& statement) {
+  s_slave_data& slave = find_slave(id);
   bool is_accepted = false;
-  request(find_slave(id), OP_EXECUTE,
+  request(slave, OP_EXECUTE,
           [&](c_dtq_socket& to) {
             const uint32_t serial = to.put_sync_header(OP_EXECUTE, 0, 0);
             to.put_string(statement);
@@ -171,6 +172,7 @@ void c_master::master_execute(unsigned id, const std::string& statement) {
           },
           [&](c_dtq_socket&, const auto& header) { is_accepted = header.value; });
   require(is_accepted);
+  slave.status = 0;
 }
 
 void c_master::master_get_var(unsigned id, const std::string& name, c_data* result) {
@@ -189,9 +191,12 @@ void c_master::master_get_var(unsigned id, const std::string& name, c_data* resu
   require(is_sent);
 }
 
+// A slave that runs a statement can't take the value, so it isn't sent.
 void c_master::master_set_var(unsigned id, const std::string& name, const c_data* value) {
+  s_slave_data& slave = find_slave(id);
+  if (!(slave.status & ready)) require(master_update_status(id).status & ready);
   bool is_stored = false;
-  request(find_slave(id), OP_RECEIPT,
+  request(slave, OP_RECEIPT,
           [&](c_dtq_socket& to) { return to.send_data(&name, value, true, 0, no_heap); },
           [&](c_dtq_socket&, const auto& header) { is_stored = header.value; });
   require(is_stored);

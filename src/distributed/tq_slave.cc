@@ -44,12 +44,12 @@ void c_slave::run() {
   if (!socket.get_handshake()) throw c_error(err_dtq_version);
   while (!m_stop && !socket.is_broken()) {
     try {
-      if (!socket.has_input() && !c_signal::wait_for_input(socket.fd())) {
+      if (socket.has_message()) {
+        handle(socket.get_sync_header());
+      } else if (!c_signal::wait_for_input(socket.fd())) {
         if (c_signal::ending) return;
         c_signal::clear_interrupt();
-        continue;
       }
-      handle(socket.get_sync_header());
     } catch (...) {
       const c_spare_memory spare;
       const c_error error = caught_error();

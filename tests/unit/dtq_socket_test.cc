@@ -23,6 +23,7 @@ TEST(DtqSocket, PaddedItemsArriveWholeAndUnreadOnesAreSkipped) {
     for (const int n : {0, 4, 5, 16376, 16377, 16384, 100000}) a.put_string(std::string(n, 'x'));
     a.put_u32(1);  // an odd number of words, which nobody reads
     a.put_sync_header(tq::OP_EXIT, 7, 3);
+    a.put_string("not read either");
     a.put_flush();
   });
   for (const int n : {0, 4, 5, 16376, 16377, 16384, 100000}) EXPECT_EQ(b.get_string(), std::string(n, 'x'));
@@ -32,6 +33,7 @@ TEST(DtqSocket, PaddedItemsArriveWholeAndUnreadOnesAreSkipped) {
   EXPECT_EQ(header.answered, 3u);
   EXPECT_EQ(header.op, uint32_t(tq::OP_EXIT));
   EXPECT_EQ(header.value, 7u);
+  EXPECT_FALSE(b.has_message());  // and nobody waits for one
 }
 
 TEST(DtqSocket, HandshakesAreTestedAndMatchToTheByte) {
