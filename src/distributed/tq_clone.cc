@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "core/tq_osdep.h"
+#include "graphics/tq_graphics.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -329,7 +330,21 @@ private:
       c_data& variable = m_session->sysvars[id];
       constexpr int marks = c_data::FIXED_TYPE | c_data::FIXED_SIZE | c_data::READ_ONLY;
       if (value.is_defined() && !(variable.access & marks)) variable.free_and_move(&value);
+      try {
+        if (name == "CPU") set_threads();
+        if (name == "D") m_session->graphics->set_plot(*sysvar<std::string>("D", "NAME"));  // before !P and the axes
+      } catch (const c_error&) {
+        // The program has made the variable something of its own.
+      }
     }
+  }
+
+  // We may have more processors than the master. All are used unless it has been told otherwise.
+  void set_threads() {
+    int32_t &here = *sysvar<int32_t>("CPU", "HW_NCPU"), &threads = *sysvar<int32_t>("CPU", "TPOOL_NTHREADS");
+    if (threads == here) threads = c_session::ms_host_info.ncpu;
+    here = c_session::ms_host_info.ncpu;
+    m_session->machine->thread_pool_reconfig();
   }
 
   void get_heap() {

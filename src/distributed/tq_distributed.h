@@ -37,8 +37,9 @@ public:
   void remove_host(const std::string& name);
   const std::string& find_host();  // with the least to do
   unsigned add_slave(const std::string& host, int port);  // returns its id
-  // Ends the slave once it has sent back the files that it has open. Its record goes in any case.
-  void remove_slave(unsigned id);
+  // Ends the slave once it has sent back the files that it has open. Its record goes in any case, at the latest when
+  // nothing has come for some seconds.
+  void remove_slave(unsigned id, double patience = c_socket::patience);
 
   // Requests. Error 113 when the slave runs a statement, 130 when it has gone.
   void master_execute(unsigned id, const std::string& statement);
@@ -59,7 +60,7 @@ private:
   s_slave_data& find_slave(unsigned id);
   void request(s_slave_data& slave, e_dtq_op answer, const t_send& send, const t_receive& receive);
   void clone(s_slave_data& slave);
-  void end(s_slave_data& slave);
+  void end(s_slave_data& slave, double patience);
   void forget(unsigned id);
   void serve(s_dtq_peer& peer, const c_dtq_socket::s_header& header);
   void store_file(c_dtq_socket& from);
@@ -91,14 +92,13 @@ public:
   const std::string& directory() const { return m_directory; }
 
 private:
+  void serve(const c_dtq_socket::s_header& header);
   void handle(const c_dtq_socket::s_header& header);
   void execute(const std::string& statement, uint32_t serial);
   void serve_busy(const c_dtq_socket::s_header& header);
   void send_status(uint32_t serial, uint32_t status);
   void receive_clone(const c_dtq_socket::s_header& header);
   void set_var(const c_dtq_socket::s_header& header);
-  void get_var(uint32_t serial);
-  void refuse(uint32_t serial);
   void find_progress();
   c_data* variable(const std::string& name);
   void end_statement();
@@ -106,7 +106,6 @@ private:
   c_session* m_session;
   s_dtq_peer m_master;
   std::unique_ptr<c_file_unit> m_output;  // collects what statements print
-  c_file_unit* m_console;                 // where failures of this connection are reported
   std::string m_directory = "/";          // of the master
   const double* m_progress = nullptr;     // !SLAVE.PROGRESS
   bool m_failed = false;                  // the last statement

@@ -149,9 +149,9 @@ bool wait_for_channel(int fd, double seconds) {
 c_dtq_turn::c_dtq_turn(c_dtq_helper& helper, s_dtq_peer& peer) : m_helper(helper), m_peer(peer) { helper.take(peer); }
 c_dtq_turn::~c_dtq_turn() { m_helper.release(m_peer); }
 
-c_dtq_socket::s_header c_dtq_turn::next() {
+c_dtq_socket::s_header c_dtq_turn::next(double patience) {
   while (!m_peer.socket.has_message())
-    if (!wait_for_channel(m_peer.socket.fd(), c_socket::patience)) throw c_error(err_dtq_timeout);
+    if (!wait_for_channel(m_peer.socket.fd(), patience)) throw c_error(err_dtq_timeout);
   return m_peer.socket.get_sync_header();
 }
 

@@ -47,7 +47,9 @@ void c_dtq_socket::check_definition(unsigned id) const {
 }
 
 void c_dtq_socket::check_value(const c_data* value) const {
-  if (!value || !value->is_defined()) return;
+  if (!value) return;
+  if (value->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, value);
+  if (!value->is_defined()) return;
   if (c_data::ms_types[value->type].is_heap_ref) throw c_error(err_heap_not_allowed);
   if (value->type != c_data::STRUCT) return;
   check_definition(value->kind);

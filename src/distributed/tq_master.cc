@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <cstdlib>
 #include <sstream>
@@ -57,14 +58,27 @@ c_master::s_slave_data& c_master::find_slave(unsigned id) {
   throw c_error(err_internal, "no such slave");
 }
 
+// The daemon of another user ends the connection at once. Once there is an answer, so is its sender: nobody but us gets
+// our files.
+static void shake_hands(c_dtq_socket& socket) {
+  constexpr int refused = 3;
+  bool speaks_ours;
+  try {
+    socket.put_handshake();
+    speaks_ours = socket.get_handshake();
+  } catch (const c_error& error) {
+    if (error.code != err_socket) throw;
+    throw c_error(err_dtq_connect, 0, refused);
+  }
+  if (!speaks_ours) throw c_error(err_dtq_version);
+  if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, refused);
+}
+
 unsigned c_master::add_slave(const std::string& host, int port) {
   auto slave = std::make_unique<s_slave_data>(c_tcp_client(host, std::to_string(port)).fd);
   c_dtq_socket& socket = slave->socket;
   socket.ends_with_interrupt = true;
-  socket.put_handshake();
-  // Once the answer is there, so is its sender: nobody else gets our files.
-  if (!socket.get_handshake()) throw c_error(err_dtq_version);
-  if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, 2);
+  shake_hands(socket);
   if (!m_helper)
     m_helper.emplace([this](s_dtq_peer& peer, const c_dtq_socket::s_header& header) { serve(peer, header); },
                      [](s_dtq_peer&) {});
@@ -95,12 +109,12 @@ void c_master::clone(s_slave_data& slave) {
 }
 
 // Takes in what the slave still sends until it has gone. The slave may be gone already, or hang.
-void c_master::end(s_slave_data& slave) {
+void c_master::end(s_slave_data& slave, double patience) {
   try {
     c_dtq_turn turn(*m_helper, slave);
     slave.socket.put_sync_header(OP_EXIT, 0, 0);
     slave.socket.put_flush();
-    for (;;) m_helper->serve(slave, turn.next());
+    for (;;) m_helper->serve(slave, turn.next(patience));
   } catch (const c_error&) {
   }
 }
@@ -117,14 +131,16 @@ void c_master::forget(unsigned id) {
   m_slaves.erase(slave);
 }
 
-void c_master::remove_slave(unsigned id) {
-  end(find_slave(id));
+void c_master::remove_slave(unsigned id, double patience) {
+  end(find_slave(id), patience);
   forget(id);
   print_reports();
 }
 
-// All are told before the first one is waited for.
+// All are told before the first one is waited for, and have the same time.
 void c_master::reset() {
+  using clock = std::chrono::steady_clock;
+  const auto end = clock::now() + std::chrono::seconds(c_socket::patience);
   for (const auto& slave : m_slaves) {
     try {
       const c_dtq_turn turn(*m_helper, *slave);
@@ -133,7 +149,10 @@ void c_master::reset() {
     } catch (const c_error&) {
     }
   }
-  while (!m_slaves.empty()) remove_slave(m_slaves.back()->id);
+  while (!m_slaves.empty()) {
+    const double left = std::chrono::duration<double>(end - clock::now()).count();
+    remove_slave(m_slaves.back()->id, std::max(left, 1.0));
+  }
   m_helper.reset();
 }
 
@@ -178,16 +197,21 @@ void c_master::master_execute(unsigned id, const std::string& statement) {
 void c_master::master_get_var(unsigned id, const std::string& name, c_data* result) {
   constexpr uint32_t has_value = 2;
   bool is_sent = false;
-  request(find_slave(id), OP_PUTVAR,
-          [&](c_dtq_socket& to) {
-            const uint32_t serial = to.put_sync_header(OP_GETVAR, 0, 0);
-            to.put_string(name);
-            return serial;
-          },
-          [&](c_dtq_socket& from, const auto& header) {
-            from.receive_data(header, nullptr, result, no_heap);
-            is_sent = header.value & has_value;
-          });
+  try {
+    request(find_slave(id), OP_PUTVAR,
+            [&](c_dtq_socket& to) {
+              const uint32_t serial = to.put_sync_header(OP_GETVAR, 0, 0);
+              to.put_string(name);
+              return serial;
+            },
+            [&](c_dtq_socket& from, const auto& header) {
+              from.receive_data(header, nullptr, result, no_heap);
+              is_sent = header.value & has_value;
+            });
+  } catch (c_error& error) {
+    if (error.text.empty()) error.text = name;  // the slave's error is about this variable
+    throw;
+  }
   require(is_sent);
 }
 

@@ -20,7 +20,7 @@ namespace tq {
 static constexpr auto no_heap = c_dtq_socket::no_heap;
 
 c_slave::c_slave(c_session* session, int fd)
-    : m_session(session), m_master(fd), m_output(new c_file_unit), m_console(session->err),
+    : m_session(session), m_master(fd), m_output(new c_file_unit),
       m_helper([this](s_dtq_peer&, const c_dtq_socket::s_header& header) { serve_busy(header); },
                [this](s_dtq_peer&) { end_statement(); }) {
   m_turn.emplace(m_helper, m_master);
@@ -45,20 +45,32 @@ void c_slave::run() {
   while (!m_stop && !socket.is_broken()) {
     try {
       if (socket.has_message()) {
-        handle(socket.get_sync_header());
+        serve(socket.get_sync_header());
       } else if (!c_signal::wait_for_input(socket.fd())) {
         if (c_signal::ending) return;
         c_signal::clear_interrupt();
       }
     } catch (...) {
-      const c_spare_memory spare;
-      const c_error error = caught_error();
-      if (!m_stop && !socket.is_broken()) m_console->write_nl("% Error: " + error.print());
+      // The connection has ended.
     }
   }
 }
 
 // ---- messages while no statement runs ----
+
+// The number of an error goes to the master, whose request has failed.
+void c_slave::serve(const c_dtq_socket::s_header& header) {
+  c_dtq_socket& socket = m_master.socket;
+  try {
+    handle(header);
+  } catch (...) {
+    socket.put_cancel();
+    if (socket.is_broken()) throw;
+    const c_spare_memory spare;
+    socket.put_sync_header(OP_NOP, caught_error().code, header.serial);
+    socket.put_flush();
+  }
+}
 
 void c_slave::handle(const c_dtq_socket::s_header& header) {
   c_dtq_socket& socket = m_master.socket;
@@ -71,7 +83,11 @@ void c_slave::handle(const c_dtq_socket::s_header& header) {
       if (header.value) m_output->clear_buffer();
       break;
     case OP_PUTVAR: return set_var(header);
-    case OP_GETVAR: return get_var(header.serial);
+    case OP_GETVAR: {
+      const std::string name = socket.get_string();
+      socket.send_data(&name, variable(name), true, header.serial, no_heap);
+      break;
+    }
     case OP_STRUCT:
       socket.receive_struct(header, no_heap);
       return;
@@ -85,27 +101,25 @@ void c_slave::handle(const c_dtq_socket::s_header& header) {
 
 void c_slave::receive_clone(const c_dtq_socket::s_header& header) {
   c_dtq_socket& socket = m_master.socket;
-  std::string failure;
+  bool is_applied = false;
   try {
     m_directory = tq::receive_clone(socket, header, m_session);
-  } catch (...) {
-    const c_spare_memory spare;
+    is_applied = true;
+  } catch (const c_error&) {
     if (socket.is_broken()) throw;
-    failure = caught_error().print();
   }
   const int64_t memory = int64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / (1 << 20);
-  socket.put_sync_header(OP_CLONE, failure.empty(), header.serial);
+  socket.put_sync_header(OP_CLONE, is_applied, header.serial);
   socket.put_i64(memory);
   socket.put_flush();
-  if (!failure.empty()) m_console->write_nl("% Error: " + failure);
 }
 
 // The master hears at once that the statement runs, and asks later how it has ended.
 void c_slave::execute(const std::string& statement, uint32_t serial) {
+  find_progress();
   m_master.socket.put_sync_header(OP_EXECUTE, 1, serial);
   m_master.socket.put_flush();
   c_signal::clear_interrupt();
-  find_progress();
   m_is_busy = true;
   m_turn.reset();
   try {
@@ -114,6 +128,7 @@ void c_slave::execute(const std::string& statement, uint32_t serial) {
     m_failed = true;
   }
   finish();
+  alarm(0);
   m_is_busy = false;
 }
 
@@ -133,32 +148,9 @@ void c_slave::set_var(const c_dtq_socket::s_header& header) {
   c_dtq_socket& socket = m_master.socket;
   std::string name;
   c_data value(c_data::seg_temp);
-  try {
-    socket.receive_data(header, &name, &value, no_heap);
-    variable(name)->free_and_move(&value);
-    socket.put_sync_header(OP_RECEIPT, 1, header.serial);
-  } catch (...) {
-    refuse(header.serial);
-  }
-  socket.put_flush();
-}
-
-// After an error, whose number goes to the master.
-void c_slave::refuse(uint32_t serial) {
-  m_master.socket.put_cancel();
-  if (m_master.socket.is_broken()) throw;
-  const c_spare_memory spare;
-  m_master.socket.put_sync_header(OP_NOP, caught_error().code, serial);
-}
-
-void c_slave::get_var(uint32_t serial) {
-  c_dtq_socket& socket = m_master.socket;
-  const std::string name = socket.get_string();
-  try {
-    socket.send_data(&name, variable(name), true, serial, no_heap);
-  } catch (...) {
-    refuse(serial);
-  }
+  socket.receive_data(header, &name, &value, no_heap);
+  variable(name)->free_and_move(&value);
+  socket.put_sync_header(OP_RECEIPT, 1, header.serial);
   socket.put_flush();
 }
 
@@ -206,11 +198,15 @@ void c_slave::send_status(uint32_t serial, uint32_t status) {
   socket.put_flush();
 }
 
-// Ends what runs, here and in the programs that it has started. The session then leaves as after any such signal.
+// Ends what runs, here and in the programs that it has started. The session then leaves as after any such signal. What
+// doesn't listen is killed when the master has lost its patience too.
 void c_slave::end_statement() {
   if (m_stop.exchange(true) || !m_is_busy) return;
   const bool leads_group = getpgrp() == getpid();
   kill(leads_group ? 0 : getpid(), SIGTERM);
+  if (!leads_group) return;
+  c_signal::set_sigfun(SIGALRM, [](int) { kill(0, SIGKILL); });
+  alarm(c_socket::patience);
 }
 
 // ---- the master's files ----
