@@ -9,6 +9,7 @@
 
 #include "core/tq_osdep.h"
 #include "graphics/tq_graphics.h"
+#include "session/tq_modules.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -117,6 +118,8 @@ static void send_details(c_dtq_socket& to, const c_session* s, const std::vector
     to.put_u64(table->values.size());
     put_names(to, names_of(*table, table->values.size()));
   }
+  to.put_u64(s->modules.size());
+  for (const c_dlm* module : s->modules) to.put_string(module->library);
   for (const c_module* m : routines) {
     to.put_string(m->file_name);
     to.put_string(m->file_path);
@@ -273,6 +276,7 @@ public:
       get_value_details();
       functions = get_names(m_from, m_from.get_count(most));
       procedures = get_names(m_from, m_from.get_count(most));
+      get_modules();
       for (c_module* m : m_routines) get_module_details(m);
     }
     c_renumber renumber(m_session, functions, procedures, m_sysvars);
@@ -441,6 +445,18 @@ private:
     for (uint64_t n = m_from.get_count(most); n > 0; --n) {
       std::vector<uint32_t>& objects = m_session->containers[m_from.get_u32()];
       for (uint32_t k = m_from.get_u32(); k > 0; --k) objects.push_back(m_from.get_u32());
+    }
+  }
+
+  // The libraries of the master that lie at the same place here.
+  void get_modules() {
+    m_session->dlm_init();
+    for (const std::string& library : get_names(m_from, m_from.get_count(most))) {
+      try {
+        m_session->dlm_register(library.substr(0, library.rfind('.')) + ".tqm");
+      } catch (const c_error&) {
+        // It is known already, or another one than there.
+      }
     }
   }
 

@@ -104,6 +104,7 @@ void c_slave::receive_clone(const c_dtq_socket::s_header& header) {
   bool is_applied = false;
   try {
     m_directory = tq::receive_clone(socket, header, m_session);
+    m_output->clear_buffer();  // the master has told its user the same when it started
     is_applied = true;
   } catch (const c_error&) {
     if (socket.is_broken()) throw;
