@@ -70,9 +70,15 @@ void value::set_long64(int64_t number) const { target()->set_i8(number); }
 void value::set(double number) const { target()->set_f8(number); }
 void value::set(const std::string& text) const { target()->set_sg(text); }
 
-void* value::make(int type, std::initializer_list<int> extents) const {
+void* value::make(int type, const std::vector<int>& shape) const {
   c_data* v = target();
-  v->create_array(c_data::get_type_public(type), unsigned(extents.size()), extents.begin(), c_data::zero);
+  const c_data::e_type t = c_data::get_type_public(type);
+  if (!shape.empty()) {
+    v->create_array(t, unsigned(shape.size()), shape.data(), c_data::zero);
+    return v->data();
+  }
+  v->create_scalar(t, 0);
+  if (t != c_data::STRING) v->value.word[0] = v->value.word[1] = 0;
   return v->data();
 }
 

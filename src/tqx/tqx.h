@@ -6,7 +6,7 @@
 //     const tqx::arguments a(call);
 //     const auto in = a[0].numbers();
 //     const double factor = a.key(0).defined() ? a.key(0).number() : 2;
-//     double* out = a.result().make<double>({int(in.size())});
+//     double* out = a.result().make<double>(a[0].shape());
 //     for (size_t i = 0; i < in.size(); ++i) out[i] = factor * in[i];
 //   }
 //
@@ -53,7 +53,8 @@ class value {
 public:
   value(tq::c_data* cell, int position) : m_cell(cell), m_position(position) {}
 
-  bool defined() const;  // given, and with a value
+  bool given() const { return m_cell; }  // which an output must be before it is written
+  bool defined() const;                  // given, and with a value
   int type() const;
   std::vector<int> shape() const;  // extents, the first varies fastest; none for a scalar
   int size() const;                // number of elements
@@ -78,14 +79,14 @@ public:
     set_long64(int64_t(number));
   }
   template <class T>
-  T* make(std::initializer_list<int> extents) const {  // an array of zeros or empty strings, to be filled
-    return static_cast<T*>(make(type_of<T>, extents));
+  T* make(const std::vector<int>& shape) const {  // zeros or empty strings, to be filled; what was there is gone
+    return static_cast<T*>(make(type_of<T>, shape));
   }
 
 private:
   void set_long64(int64_t number) const;
   const void* elements(int type) const;
-  void* make(int type, std::initializer_list<int> extents) const;
+  void* make(int type, const std::vector<int>& shape) const;
   tq::c_data* source() const;
   tq::c_data* target() const;
 

@@ -6,7 +6,7 @@ TQX_ROUTINE(stretch) {
   const double factor = a.key(0).defined() ? a.key(0).number() : 2;
   if (factor <= 0) tqx::error("can not stretch by " + std::to_string(int(factor)));
   const auto in = a[0].numbers();
-  double* out = a.result().make<double>({int(in.size())});
+  double* out = a.result().make<double>(a[0].shape());
   for (size_t i = 0; i < in.size(); ++i) out[i] = factor * in[i];
 }
 
