@@ -74,7 +74,12 @@ public:
   int m_x_size = 640, m_y_size = 512;  // the surface in device units
   double m_legible = 6;  // height of the smallest capitals that one can read
   double m_margin_part = 1;  // of the characters that !D tells, in which the margins of plots are counted
-  double m_fit_x = 1, m_fit_y = 1;  // less than 1 where margins have no room for texts as large as the surface wants
+  // How large the last plot's texts and their distances are in its normal coordinates, across and up, and the edges of
+  // the place that they may take there.
+  struct {
+    double x = 1, y = 1;
+    double left = 0, bottom = 0, right = 1, top = 1;
+  } m_texts;
   int m_decomposed = 1;              // colours are red + 256 * green + 65536 * blue; 0: indices into the table
   int m_background = 0, m_color = 0xffffff;
   int m_line_color = -1, m_fill_color = -1;  // last sent to the output; -1: must be sent again

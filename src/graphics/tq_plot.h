@@ -56,6 +56,7 @@ public:
   double m_charsize = 1;
   double m_label_size = 0; // height of the labels in normal coordinates; 0: none
   bool m_is_aslant = false; // seen from the side: texts stand beside the axis and face the reader
+  bool m_is_high[2] = {};   // at which end of the two other axes, in their order x, y, z, this one stands
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -63,14 +64,23 @@ public:
                  const std::string* tickformat);
   void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, double min, double max,
             const std::string& title);
+  void save_range() const;  // into CRANGE of !X, !Y or !Z
   void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values
   // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
   // A zn from 0 on replaces the normal z.
   void draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
   double title_distance() const;  // from the y axis to its title
-  // The title of an axis that is seen from the side, behind the labels at this point of the axis.
-  void draw_title_beside(const double* point, double height) const;
+  void place_title(double room);  // finds that distance, in the room beside the axis
+  // A text beside an axis that is seen from the side: its middle, size and the box that it fills, all in heights of the
+  // surface. The title stands behind the labels at the given point of the axis.
+  struct s_text_beside {
+    const std::string& text;
+    double angle, height;
+    double x, y, width, tall;
+  };
+  s_text_beside title_beside(const double* point) const;
+  void draw_beside(const s_text_beside& text) const;
 
 private:
   // Steps of init. Those that find the ticks return how many minor intervals suit them.
@@ -85,7 +95,10 @@ private:
 
   std::vector<std::string> labels() const;
   double label_gap() const;
-  void draw_beside(const std::string& text, const double* point, double height, double gap, double angle) const;
+  double m_title_distance = 0;  // 0: the usual one
+  double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
+  s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
+                            double angle) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;
@@ -157,10 +170,7 @@ public:
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
   void draw_title();  // of the whole plot; it always faces the reader
-
-  // Text shrinks with its plot's part of the page, but stays legible as far as there is room for it.
-  double text_height(double share, double room) const;
-  double label_height(const c_plot_axis& a) const;
+  void draw_extra_title(c_device::e_axis axis);  // of the axis that AXIS draws
 
   // The device's scaling of an axis to and from !X, !Y or !Z.
   void save_axis(c_device::e_axis axis, double w0, double w1);

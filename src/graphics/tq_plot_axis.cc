@@ -68,6 +68,9 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
                        double max, const std::string& title) {
   m_device = device;
   m_is_aslant = false;
+  m_is_high[0] = false;
+  m_is_high[1] = axis == c_device::AXIS_Z;
+  m_title_distance = 0;
   m_xyz = axis;
   m_style = style;
   m_gridstyle = gridstyle;
@@ -88,12 +91,12 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   else minor = log ? choose_decades() : choose_ticks();
   if (m_log && !minor) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
-
-  double* range = sysvar<double>(axis_names[axis], "CRANGE");
-  range[0] = m_min;
-  range[1] = m_max;
+  m_range[0] = m_min;
+  m_range[1] = m_max;
   if (m_log) m_min = std::pow(10, m_min), m_max = std::pow(10, m_max);
 }
+
+void c_plot_axis::save_range() const { std::copy_n(m_range, 2, sysvar<double>(axis_names[m_xyz], "CRANGE")); }
 
 // The ticks that the program has given are the axis.
 int c_plot_axis::take_ticks() {
@@ -293,11 +296,24 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
 
 // From the axis to its labels, which lie below or left of it, behind marks that point there.
 double c_plot_axis::label_gap() const {
-  return 0.01 * (m_charsize ? m_charsize : 1) + (m_mark_len < 0 && m_mark_len > -1 ? -m_mark_len : 0);
+  const double outwards = m_is_high[0] ? m_mark_len : -m_mark_len;
+  return 0.01 * (m_charsize ? m_charsize : 1) + (outwards > 0 && outwards < 1 ? outwards : 0);
 }
 
 double c_plot_axis::title_distance() const {
-  return 0.07 * m_charsize * std::min(1., m_device->m_fit_x / m_device->m_fit_y);
+  return m_title_distance ? m_title_distance : 0.07 * m_charsize * m_device->m_texts.x / m_device->m_texts.y;
+}
+
+// Behind long labels the title moves outwards, as far as there is room.
+void c_plot_axis::place_title(double room) {
+  m_title_distance = 0;
+  m_mark_len = m_ticklen;
+  double width = 0;
+  if (!(m_style & hidden))
+    for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  const double shape = m_device->normal_shape(), least = title_distance();
+  const double wanted = (0.015 * m_charsize * width / shape + label_gap()) / 0.94;
+  m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
 }
 
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
@@ -307,8 +323,8 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = 0.1 * m_charsize;
     if (m_xyz != c_device::AXIS_X) {
-      const double end = m_title.empty() ? 0 : here.at[0] - 0.94 * title_distance();
-      if (here.at[0] > 0) room = std::min(room, here.at[0] - std::max(end, 0.) - label_gap());
+      const double left = m_device->m_texts.left, end = m_title.empty() ? left : here.at[0] - 0.94 * title_distance();
+      if (here.at[0] > left) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
       room = std::min(room, 0.92 * std::abs(next.at[0] - here.at[0]));
@@ -320,12 +336,13 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
 }
 
 void c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
-  if (m_is_aslant) return draw_beside(text, tick, height, label_gap(), 0);
+  if (m_is_aslant) return draw_beside(text_beside(text, tick, height, label_gap(), 0));
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
   at[is_x ? 1 : 0] -= label_gap();
   const double half = height * c_device::text_width(text) / m_device->normal_shape() / 2;
-  if (is_x && half < 0.5) at[0] = std::clamp(at[0], half, 1 - half);  // at the edge it isn't cut off
+  const double left = m_device->m_texts.left + half, right = m_device->m_texts.right - half;
+  if (is_x && left < right) at[0] = std::clamp(at[0], left, right);  // at the edge it isn't cut off
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
                         at[1], at[2], 0, height, is_x ? 8 : 6, 0);
 }
@@ -387,6 +404,20 @@ void c_plot_data::load_axis(c_device::e_axis axis) {
   m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
 }
 
+// Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title.
+void c_plot_data::draw_extra_title(c_device::e_axis axis) {
+  const c_plot_axis& a = m_axis[3];
+  if (a.m_title.empty() || axis == c_device::AXIS_Z) return;
+  const auto& texts = m_device->m_texts;
+  const bool is_x = axis == c_device::AXIS_X, is_taken = !m_axis[axis].m_title.empty();
+  const double height = 0.02 * texts.y;
+  const double inside = std::max(0.02, 0.6 * height / (is_x ? 1 : m_device->normal_shape()));
+  double edge = is_taken ? (is_x ? texts.top : texts.right) - inside : (is_x ? texts.bottom : texts.left) + inside;
+  if (is_x && is_taken && !m_title.empty()) edge = (sysvar<float>("Y", "WINDOW")[1] + texts.top - 0.03 * texts.y) / 2;
+  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52, 0,
+                        1, height, 5, is_x ? 0 : 90);
+}
+
 // The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
 void c_plot_data::axis() {
   if (m_axis_name < 'X' || m_axis_name > 'Z') return;
@@ -395,9 +426,9 @@ void c_plot_data::axis() {
   use_matrix();
   use_thin_pen();
   use_data_pen();
-  const double fit = m_device->m_fit_y;
-  a.m_charsize *= fit;
-  a.m_label_size *= fit;
+  const auto& texts = m_device->m_texts;
+  a.m_charsize *= texts.y;
+  a.m_label_size *= texts.y;
   const float* window = sysvar<float>(axis_names[which], "WINDOW");
   const double w0 = window[0], w1 = window[1];
   m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
@@ -406,14 +437,7 @@ void c_plot_data::axis() {
     const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
     a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   }
-  // Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title.
-  const bool is_taken = !m_axis[which].m_title.empty();
-  double edge = is_taken ? 0.98 : 0.02;
-  if (is_taken && which == c_device::AXIS_X && !m_title.empty()) edge = (sysvar<float>("Y", "WINDOW")[1] + 1 - 0.03 * fit) / 2;
-  if (!a.m_title.empty() && which == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge, 0, 1, 0.02 * fit, 5, 0);
-  if (!a.m_title.empty() && which == c_device::AXIS_Y)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge, 0.52, 0, 1, 0.02 * fit, 5, 90);
+  draw_extra_title(which);
   if (m_save) save_axis(which, w0, w1);
   else load_axis(which);
 }

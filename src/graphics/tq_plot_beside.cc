@@ -24,6 +24,7 @@ struct s_vector {
 struct s_way_off {
   s_vector at;   // the point of the axis, given in normal coordinates
   s_vector way;  // from it, of length 1
+  bool is_steep;  // the axis goes up rather than across
 
   s_way_off(const c_plot_axis& axis, const double* point) {
     const c_device& device = *axis.m_device;
@@ -35,7 +36,9 @@ struct s_way_off {
     };
     at = project(0, 0);
     const s_vector on = (project(axis.m_xyz, 0.01) - at).unit();
-    const s_vector out = (project(axis.m_xyz == c_device::AXIS_X ? 1 : 0, -0.01) - at).unit();
+    const double inwards = axis.m_is_high[0] ? 0.01 : -0.01;
+    const s_vector out = (project(axis.m_xyz == c_device::AXIS_X ? 1 : 0, inwards) - at).unit();
+    is_steep = std::abs(on.y) > 2 * std::abs(on.x);
     const double side = on.x * out.y - on.y * out.x < 0 ? -1 : 1;
     double low = axis.m_min, high = axis.m_max;
     device.m_scale[axis.m_xyz].cvt_dat2nor(low);
@@ -51,31 +54,37 @@ double part_of_surface(const c_device& device) { return device.m_region_set ? st
 
 }  // namespace
 
-void c_plot_axis::draw_beside(const std::string& text, const double* point, double height, double gap,
-                              double angle) const {
-  const double part = part_of_surface(*m_device), shape = double(m_device->m_x_size) / m_device->m_y_size;
+c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, const double* point, double height,
+                                                    double gap, double angle) const {
+  const double part = part_of_surface(*m_device);
   const s_way_off off(*this, point);
-  double width = part * height * c_device::text_width(text), tall = part * height;
-  if (angle) std::swap(width, tall);
-  const double way = part * gap + off.extent(width, tall) / 2;
+  s_text_beside t{text, angle, part * height, 0, 0, part * height * c_device::text_width(text), part * height};
+  if (angle) std::swap(t.width, t.tall);
+  const double way = part * gap + off.extent(t.width, t.tall) / 2;
+  t.x = off.at.x + way * off.way.x;
+  t.y = off.at.y + way * off.way.y;
+  return t;
+}
+
+void c_plot_axis::draw_beside(const s_text_beside& t) const {
+  const double shape = double(m_device->m_x_size) / m_device->m_y_size;
   const auto keep_inside = [](double middle, double size, double end) {
     return std::max(std::min(middle, end - size / 2), size / 2);
   };
-  const double x = keep_inside(off.at.x + way * off.way.x, width, shape);
-  const double y = keep_inside(off.at.y + way * off.way.y, tall, 1);
-  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, text, x / shape, y, 0, 0, part * height, 5,
-                        angle);
+  const double x = keep_inside(t.x, t.width, shape), y = keep_inside(t.y, t.tall, 1);
+  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, t.text, x / shape, y, 0, 0, t.height, 5,
+                        t.angle);
 }
 
-void c_plot_axis::draw_title_beside(const double* point, double height) const {
-  if (m_title.empty()) return;
+c_plot_axis::s_text_beside c_plot_axis::title_beside(const double* point) const {
   const s_way_off off(*this, point);
-  const double label_height = 0.75 * height;
+  const double height = 0.02 * m_charsize, label_height = 0.015 * m_charsize;
   double room = 0;  // that the labels take
   if (!(m_style & hidden))
     for (const std::string& text : labels())
       room = std::max(room, off.extent(c_device::text_width(text) * label_height, label_height));
-  draw_beside(m_title, point, height, 3 * label_gap() + room, m_xyz == c_device::AXIS_Z ? 90 : 0);
+  const double gap = (m_title.empty() ? 1 : 3) * label_gap();
+  return text_beside(m_title, point, height, gap + room, off.is_steep ? 90 : 0);
 }
 
 }  // namespace tq

@@ -8,23 +8,28 @@
 
 namespace tq {
 
-// Finds the place in normal coordinates and returns the window within it: left, right, bottom and top.
-static void place(const c_plot_data& plot, double (&window)[4]) {
+// The characters that margins are counted in, and the margins, all as parts of the surface.
+struct s_margins {
+  double char_width, char_height;
+  double left, bottom, right, top;
+
+  explicit s_margins(const c_plot_data& plot)
+      : char_width(plot.m_device->m_margin_part * *sysvar<int32_t>("D", "X_CH_SIZE") / plot.m_device->m_x_size),
+        char_height(plot.m_device->m_margin_part * *sysvar<int32_t>("D", "Y_CH_SIZE") / plot.m_device->m_y_size),
+        left(char_width * plot.m_xmargin[0]),
+        bottom(char_height * plot.m_ymargin[0]),
+        right(char_width * plot.m_xmargin[1]),
+        top(char_height * plot.m_ymargin[1]) {}
+};
+
+static void take_place(const c_plot_data& plot, const s_margins& m) {
   c_device& device = *plot.m_device;
-  const double width = device.m_x_size, height = device.m_y_size;
-  const double char_width = device.m_margin_part * *sysvar<int32_t>("D", "X_CH_SIZE");
-  const double char_height = device.m_margin_part * *sysvar<int32_t>("D", "Y_CH_SIZE");
-  // Texts grow with the surface, margins don't. These are the sizes up to which they go together.
-  device.m_fit_x = std::min(1., 102 * char_width / width);
-  device.m_fit_y = std::min(1., 60 * char_height / height);
-  const double left = char_width * plot.m_xmargin[0], right = char_width * plot.m_xmargin[1];
-  const double bottom = char_height * plot.m_ymargin[0], top = char_height * plot.m_ymargin[1];
   const c_device::e_coord coord = plot.m_coord == c_device::COORD_DATA ? c_device::COORD_NORMAL : plot.m_coord;
   if (plot.m_position_given) {
     // The margins lie outside of the position.
     const double* p = plot.m_position;
-    const double x = (p[2] - p[0]) / (width - left - right), y = (p[3] - p[1]) / (height - bottom - top);
-    const double region[] = {p[0] - left * x, p[1] - bottom * y, p[2] + right * x, p[3] + top * y};
+    const double x = (p[2] - p[0]) / (1 - m.left - m.right), y = (p[3] - p[1]) / (1 - m.bottom - m.top);
+    const double region[] = {p[0] - m.left * x, p[1] - m.bottom * y, p[2] + m.right * x, p[3] + m.top * y};
     device.set_region(coord, region);
   } else if (plot.m_region_given) {
     device.set_region(coord, plot.m_region);
@@ -32,41 +37,74 @@ static void place(const c_plot_data& plot, double (&window)[4]) {
     device.set_multi(plot.m_multi);
     std::copy_n(plot.m_multi, 5, c_device::ms_last_multi);
   }
-  window[0] = left / width;
-  window[1] = 1 - right / width;
-  window[2] = bottom / height;
-  window[3] = 1 - top / height;
+}
+
+// Along one side of a plot: margins and texts shrink with its part of the surface, but texts only down to `least`, where
+// one can just read them, and margins down to `room` of that, which is enough for them. Then the plot itself gives way
+// with all but half of its place, or the texts lie around its position. Returns how much larger the texts are than they
+// would be in the plot's normal coordinates.
+static double keep_legible(double* size_and_start, double before, double behind, double least, double room,
+                           bool is_position) {
+  double &size = size_and_start[0], &start = size_and_start[1];
+  const double margins = before + behind;
+  if (is_position || !(size > 0 && margins > 0 && margins < 1)) return std::max(1., least / std::abs(size));
+  least = std::min(least, 0.5 * size / margins / room);
+  if (const double kept = least * room; kept > size) {
+    const double rest = (size - kept * margins) / (1 - margins);
+    start += (kept - rest) * before;
+    size = rest;
+  }
+  return std::max(1., least / size);
+}
+
+static void place_texts(c_device& device, const s_margins& m, bool is_position) {
+  // Texts grow with the surface, margins don't. These are the sizes up to which they go together.
+  const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
+  device.m_texts = {across, up};
+  if (!device.m_region_set) return;
+  const double least = std::min(1., device.m_legible / (0.015 * up * device.m_y_size));
+  const double x_room = std::min(1., 0.0094 / m.char_width), y_room = std::min(1., 0.0195 / m.char_height);
+  const double x = keep_legible(device.m_region, m.left, m.right, least, x_room, is_position);
+  const double y = keep_legible(device.m_region + 2, m.bottom, m.top, least, y_room, is_position);
+  const double more_x = std::max(0., x * x_room - 1), more_y = std::max(0., y * y_room - 1);  // margins than there are
+  device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
+}
+
+// With a title, an axis has texts as large as wanted only as far as its margin has room for them.
+static void fit_texts(c_plot_data& plot, const s_margins& m) {
+  const c_device& device = *plot.m_device;
+  const double distance = device.m_texts.x / device.m_texts.y;
+  const double room[] = {0.98 * (m.bottom - device.m_texts.bottom), 0.98 * (m.left - device.m_texts.left)};
+  const double wanted[] = {0.061, 0.07 * distance + 0.02 / device.normal_shape()};
+  for (c_plot_axis& axis : plot.m_axis) axis.m_charsize *= device.m_texts.y;
+  for (int i = 0; i < 2; ++i) {
+    c_plot_axis& axis = plot.m_axis[i];
+    if (!axis.m_title.empty() && axis.m_charsize * wanted[i] > room[i])
+      axis.m_charsize = std::max(room[i] / wanted[i], 0.5 * axis.m_charsize);
+  }
+  if (!plot.m_axis[1].m_title.empty()) plot.m_axis[1].place_title(room[1]);
 }
 
 void c_plot_data::begin_frame() {
   m_device->m_color = m_color;
   m_device->m_background = m_background;
-  double window[4];
-  place(*this, window);
-  for (c_plot_axis& axis : m_axis) axis.m_charsize *= m_device->m_fit_y;
+  if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);  // may be refused: then the last plot stays in force
+  const s_margins m(*this);
+  take_place(*this, m);
   use_matrix();
-  if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);
   if (m_erase_region) m_device->erase(m_background, c_device::ERASE_REGION);
   use_thin_pen();
+  place_texts(*m_device, m, m_position_given);
+  fit_texts(*this, m);
 
-  const double ends[][2] = {{window[0], window[1]}, {window[2], window[3]}, {0, 1}};
+  const double ends[][2] = {{m.left, 1 - m.right}, {m.bottom, 1 - m.top}, {0, 1}};
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
     const c_plot_axis& a = m_axis[axis];
     m_device->set_axis(axis, a.m_log, a.m_min, a.m_max, ends[axis][0], ends[axis][1]);
     g_session->graphics->keep_type(axis, a.m_log);
     save_axis(axis, ends[axis][0], ends[axis][1]);
+    a.save_range();
   }
-}
-
-double c_plot_data::text_height(double share, double room) const {
-  const double part = m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1;  // of the surface's height
-  const double on_page = share / part, legible = m_device->m_legible / (m_device->m_y_size * part);
-  return std::max(share, std::min({on_page, legible, room}));
-}
-
-// Titles and labels share the margin.
-double c_plot_data::label_height(const c_plot_axis& a) const {
-  return text_height(0.015 * a.m_charsize, 0.024 * a.m_charsize);
 }
 
 void c_plot_data::draw_axis(c_device::e_axis axis) {
@@ -74,15 +112,19 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   if (a.m_style & c_plot_axis::hidden) return;
   const bool is_z = axis == c_device::AXIS_Z;
   const c_plot_axis& first = m_axis[axis == c_device::AXIS_X ? 1 : 0];  // the first of the two other axes
-  const double second = is_z ? m_axis[1].m_max : m_axis[2].m_min, zn = is_z ? -1 : m_zvalue;
-  a.m_mark_len = a.m_ticklen;
-  a.m_label_size = label_height(a);
-  if (a.m_ticklen == 1) a.grid(first.m_min, first.m_max, second, zn);
-  a.draw(first.m_min, second, zn);
+  const c_plot_axis& second = m_axis[is_z ? 1 : 2];
+  const double ends[] = {first.m_min, first.m_max}, zn = is_z ? -1 : m_zvalue;
+  const double beside = a.m_is_high[1] ? second.m_max : second.m_min;
+  const double back = m_axis[0].m_is_high[0] ? m_axis[1].m_min : m_axis[1].m_max;  // of the wall behind a surface
+  const double inwards = a.m_is_high[0] ? -a.m_ticklen : a.m_ticklen;
+  a.m_mark_len = inwards;
+  a.m_label_size = 0.015 * a.m_charsize;
+  if (a.m_ticklen == 1) a.grid(ends[0], ends[1], is_z ? back : beside, zn);
+  a.draw(ends[a.m_is_high[0]], beside, zn);
   if (is_z || a.m_style & c_plot_axis::no_box) return;
-  a.m_mark_len = -a.m_ticklen;
+  a.m_mark_len = -inwards;
   a.m_label_size = 0;
-  a.draw(first.m_max, second, zn);
+  a.draw(ends[!a.m_is_high[0]], beside, zn);
 }
 
 void c_plot_data::draw_title(c_device::e_axis axis) {
@@ -91,23 +133,23 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   const int across = axis == c_device::AXIS_X ? 1 : 0;
   double edge = m_axis[across].m_min;  // of the window, along which the labels stand
   m_device->m_scale[across].cvt_dat2nor(edge);
-  const double height = text_height(0.02 * a.m_charsize, 0.026 * a.m_charsize);
-  if (axis == c_device::AXIS_X) {
-    const double below = std::max(0.035 * a.m_charsize, 0.016 * a.m_charsize + label_height(a));
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - below, m_zvalue,
-                          a.m_charsize, height, 8, 0);
-  } else {
+  const double height = 0.02 * a.m_charsize;
+  if (axis == c_device::AXIS_X)
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
+                          m_zvalue, a.m_charsize, height, 8, 0);
+  else
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.title_distance(), 0.52,
                           m_zvalue, a.m_charsize, height, 2, 90);
-  }
 }
 
 void c_plot_data::draw_title() {
   if (m_title.empty()) return;
-  const double fit = m_device->m_fit_y;
+  const auto& texts = m_device->m_texts;
+  const double window = sysvar<float>("Y", "WINDOW")[1], wanted = 0.025 * texts.y;
+  const double height = std::clamp(0.64 * (texts.top - window), wanted / 2, wanted);
   m_device->m_t3d = 0;
-  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, 1 - 0.015 * fit, m_zvalue, 1,
-                        text_height(0.025 * fit, 0.03 * fit), 5, 0);
+  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
+                        texts.right - texts.left, height, 5, 0);
   use_matrix();
 }
 

@@ -31,8 +31,11 @@ void c_plot_data::xyouts() {
     coord = c_device::COORD_NORMAL_FLAT;
   }
   double height = 1 / 80.;
-  if (coord == c_device::COORD_NORMAL && m_device->m_region_set)
-    height = text_height(height, 0.05);  // like the labels of the plot
+  if (coord == c_device::COORD_NORMAL && m_device->m_region_set) {
+    // It shrinks with its plot's part of the surface, as long as one can read it.
+    const double part = std::abs(m_device->m_region[2]), legible = m_device->m_legible / m_device->m_y_size;
+    height = std::max(height, std::min(height, legible) / part);
+  }
   const int left = 1, centre = 2, right = 3;
   const int alignment = m_alignment > 0.666 ? right : m_alignment > 0.333 ? centre : left;
   m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_title, x, y, z, 0, m_charsize * height, alignment,

@@ -430,6 +430,7 @@ void c_plot_call::set_extra_axis(c_device::e_axis axis, int style) {
     for (double& v : limits) v = log ? std::pow(10, v) : v;
   }
   prepare(plot.m_axis[3], axis, log, limits);
+  plot.m_axis[3].save_range();
 }
 
 }  // namespace tq
