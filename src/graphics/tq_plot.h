@@ -95,6 +95,8 @@ private:
 
   std::vector<std::string> labels() const;
   double label_gap() const;
+  double to_width(double distance) const;
+  int distinct_minor(const double* tick, const double* next) const;
   double m_title_distance = 0;  // 0: the usual one
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,

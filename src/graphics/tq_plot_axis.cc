@@ -297,12 +297,14 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
 // From the axis to its labels, which lie below or left of it, behind marks that point there.
 double c_plot_axis::label_gap() const {
   const double outwards = m_is_high[0] ? m_mark_len : -m_mark_len;
-  return 0.01 * (m_charsize ? m_charsize : 1) + (outwards > 0 && outwards < 1 ? outwards : 0);
+  const double size = 0.01 * (m_charsize ? m_charsize : 1);
+  return (m_xyz == c_device::AXIS_X ? size : to_width(size)) + (outwards > 0 && outwards < 1 ? outwards : 0);
 }
 
-double c_plot_axis::title_distance() const {
-  return m_title_distance ? m_title_distance : 0.07 * m_charsize * m_device->m_texts.x / m_device->m_texts.y;
-}
+// Distances grow with the texts, across not in the same measure as up.
+double c_plot_axis::to_width(double distance) const { return distance * m_device->m_texts.x / m_device->m_texts.y; }
+
+double c_plot_axis::title_distance() const { return m_title_distance ? m_title_distance : to_width(0.07 * m_charsize); }
 
 // Behind long labels the title moves outwards, as far as there is room.
 void c_plot_axis::place_title(double room) {
@@ -321,15 +323,16 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
   double height = m_label_size;
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
-    double room = 0.1 * m_charsize;
+    double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize)), gap = 0;
     if (m_xyz != c_device::AXIS_X) {
       const double left = m_device->m_texts.left, end = m_title.empty() ? left : here.at[0] - 0.94 * title_distance();
       if (here.at[0] > left) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
-      room = std::min(room, 0.92 * std::abs(next.at[0] - here.at[0]));
+      room = std::min(room, std::abs(next.at[0] - here.at[0]));
+      gap = 0.6;
     }
-    const double width = c_device::text_width(texts[i]) / m_device->normal_shape();
+    const double width = (c_device::text_width(texts[i]) + gap) / m_device->normal_shape();
     if (room > 0 && height * width > room) height = room / width;
   }
   return height;
@@ -345,6 +348,17 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
   if (is_x && left < right) at[0] = std::clamp(at[0], left, right);  // at the edge it isn't cut off
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
                         at[1], at[2], 0, height, is_x ? 8 : 6, 0);
+}
+
+// As many minor intervals between two ticks as one can tell apart.
+int c_plot_axis::distinct_minor(const double* tick, const double* next) const {
+  double x0 = tick[0], y0 = tick[1], z0 = tick[2], x1 = next[0], y1 = next[1], z1 = next[2];
+  m_device->cvt_nor2dev(x0, y0, z0);
+  m_device->cvt_nor2dev(x1, y1, z1);
+  const double most = std::hypot(x1 - x0, y1 - y0) / (0.4 * m_device->m_legible);
+  int n = m_minor;
+  while (!m_log && n > 1 && n > most) n = n % 2 ? 1 : n / 2;
+  return n;
 }
 
 void c_plot_axis::draw(double a, double b, double zn) const {
@@ -367,8 +381,10 @@ void c_plot_axis::draw(double a, double b, double zn) const {
     const s_place tick(*this, m_tickv[i], a, b, zn);
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);
     if (m_label_size && texts[i] != " ") draw_label(texts[i], tick.at, height);
-    for (int j = 1; i < m_ticks && j <= m_minor && m_mark_len; ++j) {
-      const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / m_minor;
+    if (i == m_ticks || m_minor < 1 || !m_mark_len) continue;
+    const int minor = distinct_minor(tick.at, s_place(*this, m_tickv[i + 1], a, b, zn).at);
+    for (int j = 1; j <= minor; ++j) {
+      const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / minor;
       mark(s_place(*this, v, a, b, zn), std::copysign(0.01, m_mark_len), style);
     }
   }
@@ -404,7 +420,8 @@ void c_plot_data::load_axis(c_device::e_axis axis) {
   m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
 }
 
-// Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title.
+// Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title. If
+// that is too narrow, the title stands below the labels, within the window.
 void c_plot_data::draw_extra_title(c_device::e_axis axis) {
   const c_plot_axis& a = m_axis[3];
   if (a.m_title.empty() || axis == c_device::AXIS_Z) return;
@@ -413,7 +430,10 @@ void c_plot_data::draw_extra_title(c_device::e_axis axis) {
   const double height = 0.02 * texts.y;
   const double inside = std::max(0.02, 0.6 * height / (is_x ? 1 : m_device->normal_shape()));
   double edge = is_taken ? (is_x ? texts.top : texts.right) - inside : (is_x ? texts.bottom : texts.left) + inside;
-  if (is_x && is_taken && !m_title.empty()) edge = (sysvar<float>("Y", "WINDOW")[1] + texts.top - 0.03 * texts.y) / 2;
+  if (is_x && is_taken && !m_title.empty()) {
+    const double window = sysvar<float>("Y", "WINDOW")[1], title = texts.top - 0.03 * texts.y;
+    edge = title - window > 1.4 * height ? (window + title) / 2 : window - 2.5 * height;
+  }
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52, 0,
                         1, height, 5, is_x ? 0 : 90);
 }
