@@ -79,6 +79,7 @@ public:
     double angle, height;
     double x, y, width, tall;
   };
+  bool points_at_reader(const double* from, const double* to) const;  // the axis between these points
   s_text_beside title_beside(const double* point) const;
   void draw_beside(const s_text_beside& text) const;
 
@@ -96,6 +97,7 @@ private:
   std::vector<std::string> labels() const;
   double label_gap() const;
   double to_width(double distance) const;
+  double seen_distance(const double* from, const double* to) const;
   int distinct_minor(const double* tick, const double* next) const;
   double m_title_distance = 0;  // 0: the usual one
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents

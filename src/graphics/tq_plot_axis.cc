@@ -350,18 +350,27 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
                         at[1], at[2], 0, height, is_x ? 8 : 6, 0);
 }
 
-// As many minor intervals between two ticks as one can tell apart.
-int c_plot_axis::distinct_minor(const double* tick, const double* next) const {
-  double x0 = tick[0], y0 = tick[1], z0 = tick[2], x1 = next[0], y1 = next[1], z1 = next[2];
+// The distance of two points of the axis as it is seen, in heights of the smallest letters that one can read.
+double c_plot_axis::seen_distance(const double* from, const double* to) const {
+  double x0 = from[0], y0 = from[1], z0 = from[2], x1 = to[0], y1 = to[1], z1 = to[2];
   m_device->cvt_nor2dev(x0, y0, z0);
   m_device->cvt_nor2dev(x1, y1, z1);
-  const double most = std::hypot(x1 - x0, y1 - y0) / (0.4 * m_device->m_legible);
+  return std::hypot(x1 - x0, y1 - y0) / m_device->m_legible;
+}
+
+bool c_plot_axis::points_at_reader(const double* from, const double* to) const { return seen_distance(from, to) < 2; }
+
+// As many minor intervals between two ticks as one can tell apart.
+int c_plot_axis::distinct_minor(const double* tick, const double* next) const {
+  const double most = seen_distance(tick, next) / 0.4;
   int n = m_minor;
   while (!m_log && n > 1 && n > most) n = n % 2 ? 1 : n / 2;
   return n;
 }
 
 void c_plot_axis::draw(double a, double b, double zn) const {
+  const s_place first(*this, m_min, a, b, zn), last(*this, m_max, a, b, zn);
+  if (m_is_aslant && points_at_reader(first.at, last.at)) return;
   const int across = m_xyz == c_device::AXIS_X ? 1 : 0;
   const bool has_marks = m_mark_len != 0 && std::abs(m_mark_len) < 1;
   const int style = m_device->m_line_style;
@@ -376,7 +385,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
 
   m_device->begin_group();
   m_device->begin_path();
-  draw_line(s_place(*this, m_min, a, b, zn).at, s_place(*this, m_max, a, b, zn).at, style);
+  draw_line(first.at, last.at, style);
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place tick(*this, m_tickv[i], a, b, zn);
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);

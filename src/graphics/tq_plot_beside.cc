@@ -19,7 +19,7 @@ struct s_vector {
   }
 };
 
-// The way off an axis: at a right angle to it, out of what the axes enclose, and a little back to the middle of the
+// The way off an axis: at a right angle to it, away from what the axes enclose, and a little back to the middle of the
 // axis at its ends, where the labels of another one begin. All in heights of the surface.
 struct s_way_off {
   s_vector at;   // the point of the axis, given in normal coordinates
@@ -28,16 +28,14 @@ struct s_way_off {
 
   s_way_off(const c_plot_axis& axis, const double* point) {
     const c_device& device = *axis.m_device;
-    const auto project = [&](int along, double step) {
-      double p[] = {point[0], point[1], point[2]};
-      p[along] += step;
-      device.cvt_nor2rot(p[0], p[1], p[2]);
-      return s_vector{p[0] * device.m_x_size / device.m_y_size, p[1]};
+    const auto project = [&device](double x, double y, double z) {
+      device.cvt_nor2rot(x, y, z);
+      return s_vector{x * device.m_x_size / device.m_y_size, y};
     };
-    at = project(0, 0);
-    const s_vector on = (project(axis.m_xyz, 0.01) - at).unit();
-    const double inwards = axis.m_is_high[0] ? 0.01 : -0.01;
-    const s_vector out = (project(axis.m_xyz == c_device::AXIS_X ? 1 : 0, inwards) - at).unit();
+    double next[] = {point[0], point[1], point[2]};
+    next[axis.m_xyz] += 0.01;
+    at = project(point[0], point[1], point[2]);
+    const s_vector on = (project(next[0], next[1], next[2]) - at).unit(), out = at - project(0.5, 0.5, 0.5);
     is_steep = std::abs(on.y) > 2 * std::abs(on.x);
     const double side = on.x * out.y - on.y * out.x < 0 ? -1 : 1;
     double low = axis.m_min, high = axis.m_max;

@@ -15,7 +15,7 @@ namespace {
 
 // Corners of the grid and of each cell are numbered around it: 0 at the first column and row, 1 at the last column.
 struct s_corner {
-  double x, nearness;  // as it is seen
+  double x, height;  // as it is seen
 };
 constexpr int column_of[] = {0, 1, 1, 0}, row_of[] = {0, 0, 1, 1};
 
@@ -256,19 +256,19 @@ void c_surface::draw_boxes() {
   }
 }
 
-// The axes x and y go along the two edges of the ground that are nearest to the reader, and z stands at the left end of
-// them: so no text lies on the surface. Where several views agree, axes stand at the low ends of each other.
+// The axes x and y go along the two lower edges of the ground, as it is seen, and z stands at their left end: so no text
+// lies on the surface. Where there is a choice, the nearer edge is taken, and then the low ends of the other axes.
 void place_axes(c_plot_data& p) {
   const auto corner = [&](bool x_is_high, bool y_is_high) {
     const c_plot_axis &ax = p.m_axis[0], &ay = p.m_axis[1];
     double x = x_is_high ? ax.m_max : ax.m_min, y = y_is_high ? ay.m_max : ay.m_min, z = p.m_axis[2].m_min;
     p.m_device->cvt_dat2rot(x, y, z);
-    return s_corner{x, z - 1e-6 * y};
+    return s_corner{x, y - 1e-6 * z};
   };
   constexpr double slack = 1e-9;
   bool x_is_high = false, y_is_high = false;
   for (const int c : {1, 3, 2})
-    if (corner(column_of[c], row_of[c]).nearness > corner(x_is_high, y_is_high).nearness + slack)
+    if (corner(column_of[c], row_of[c]).height < corner(x_is_high, y_is_high).height - slack)
       x_is_high = column_of[c], y_is_high = row_of[c];
   p.m_axis[c_device::AXIS_X].m_is_high[0] = y_is_high;
   p.m_axis[c_device::AXIS_Y].m_is_high[0] = x_is_high;
@@ -287,8 +287,14 @@ void for_titles(c_plot_data& p, F&& use) {
   p.m_device->cvt_dat2nor(high[0], high[1], high[2]);
   for (int i = 0; i < 3; ++i) {
     const bool* is_high = p.m_axis[i].m_is_high;
-    double point[3];
-    for (int k = 0; k < 3; ++k) point[k] = k == i ? (low[k] + high[k]) / 2 : *is_high++ ? high[k] : low[k];
+    double from[3], to[3], point[3];
+    for (int k = 0; k < 3; ++k) {
+      const bool stands_high = k != i && is_high[k - (k > i)];
+      from[k] = stands_high ? high[k] : low[k];
+      to[k] = k == i ? high[k] : from[k];
+      point[k] = (from[k] + to[k]) / 2;
+    }
+    if (p.m_axis[i].points_at_reader(from, to)) continue;
     use(p.m_axis[i], p.m_axis[i].title_beside(point));
   }
 }
