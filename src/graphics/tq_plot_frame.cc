@@ -60,12 +60,12 @@ static double keep_legible(double* size_and_start, double before, double behind,
 static void place_texts(c_device& device, const s_margins& m, bool is_position) {
   // Texts grow with the surface, margins don't. These are the sizes up to which they go together.
   const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
-  device.m_texts = {across, up};
-  if (!device.m_region_set) return;
-  const double least = std::min(1., device.m_legible / (0.015 * up * device.m_y_size));
+  double whole[] = {1, 0, 1, 0};
+  double* const region = device.m_region_set ? device.m_region : whole;
+  const double least = device.m_legible / (0.015 * up * device.m_y_size);
   const double x_room = std::min(1., 0.0094 / m.char_width), y_room = std::min(1., 0.0195 / m.char_height);
-  const double x = keep_legible(device.m_region, m.left, m.right, least, x_room, is_position);
-  const double y = keep_legible(device.m_region + 2, m.bottom, m.top, least, y_room, is_position);
+  const double x = keep_legible(region, m.left, m.right, least, x_room, is_position);
+  const double y = keep_legible(region + 2, m.bottom, m.top, least, y_room, is_position);
   const double more_x = std::max(0., x * x_room - 1), more_y = std::max(0., y * y_room - 1);  // margins than there are
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
