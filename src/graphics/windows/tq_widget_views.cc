@@ -22,9 +22,10 @@ namespace {
 
 // Of a text that is too long, the beginning is seen.
 void show_label(Fl_Widget& widget, const std::string& text, bool has_shortcuts) {
-  const int side = measure(text, false).width > widget.w() ? FL_ALIGN_LEFT | FL_ALIGN_INSIDE : FL_ALIGN_CENTER;
-  widget.align(side | FL_ALIGN_CLIP);
   widget.copy_label(plain_text(text, has_shortcuts).c_str());
+  int width = 0, height = 0;
+  widget.measure_label(width, height);
+  widget.align(FL_ALIGN_CLIP | (width > widget.w() ? FL_ALIGN_LEFT | FL_ALIGN_INSIDE : FL_ALIGN_CENTER));
 }
 
 class c_label : public Fl_Box, public c_widget_view {
