@@ -165,14 +165,18 @@ void c_console_window::listen_for_interrupts() {
 
 void c_console_window::write(const char* text, size_t n) {
   std::remove_copy_if(text, text + n, std::back_inserter(m_pending), [](char c) { return c == '\r' || c == 0; });
+  const auto show = [](void* self) { static_cast<c_console_window*>(self)->show_output(); };
+  if (!Fl::has_timeout(show, this)) Fl::add_timeout(0.02, show, this);  // whoever waits for events
 }
 
-// Showing takes longer than writing a line, so that is done now and then, and before each wait.
+// Showing takes longer than writing a line, so long output is shown now and then, and in each wait. The first 20 lines
+// appear at once: a program may tell what it does before it works for a while.
 void c_console_window::refresh() {
-  if (double(c_clock::ticks() - m_shown_at) * c_clock::ms_cvt < 0.02) return;
+  const double now = double(c_clock::ticks()) * c_clock::ms_cvt;
+  if (now < m_due) return;
+  m_due = std::max(m_due, now - 20 * 0.02) + 0.02;
   show_output();
   Fl::wait(0);
-  m_shown_at = c_clock::ticks();
 }
 
 // The end of the text, if it has more lines than are kept.

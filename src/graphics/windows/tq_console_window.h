@@ -5,7 +5,6 @@
 #include <FL/Fl_Window.H>
 
 #include <atomic>
-#include <cstdint>
 #include <deque>
 #include <string>
 #include <vector>
@@ -58,7 +57,7 @@ private:
   Fl_Text_Display* m_pane;
   Fl_Text_Buffer m_text;
   std::string m_pending;     // written, but not shown yet
-  int64_t m_shown_at = 0;
+  double m_due = 0;          // the time when more may be shown, in seconds
   bool m_is_closed = false;
   std::atomic<bool> m_is_reading = false;
   std::atomic<unsigned long> m_interrupted_at = 0;  // time of the last key event that the listener has acted on
