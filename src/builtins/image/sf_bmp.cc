@@ -70,6 +70,12 @@ s_palette read_palette(FILE* file, const s_bmp_header& header) {
   return palette;
 }
 
+// A file that is too short for its rows is refused before there is memory for them.
+void check_length(FILE* file, const s_bmp_header& header, int64_t line, int32_t height) {
+  if (fseek(file, 0, SEEK_END) || (ftell(file) - int64_t(header.get<uint32_t>(at_pixels))) / height < line)
+    throw c_error(err_read_error);
+}
+
 void exchange_red_and_blue(uint8_t* pixels, int n) {
   for (; n > 0; --n, pixels += 3) std::swap(pixels[0], pixels[2]);
 }
@@ -92,6 +98,7 @@ void sf_read_bmp(const s_arg& a) {
   const int32_t width = header.get<int32_t>(at_width), height = height_of(header);
   if (bits == 8) s_palette::check_count(a, 1);
 
+  check_length(file.file, header, row_bytes(width, bits), height);
   const s_layout layout(bits == 24, width, height);
   create_image(a.result, c_data::BYTE, layout.extents(), c_array_desc::keep_trailing);
   s_palette palette;
