@@ -39,7 +39,7 @@ void find_edges(const s_arg& a) {
   image->check_array(s_arg::pos(0));
   image->check_pod(s_arg::pos(0));
   const c_array_desc& d = *image->desc;
-  if (d.ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (d.ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0), int(d.ndim));
   a.result->create_array(edge_type(image->type), &d, c_data::no_zero);
   const int32_t nx = d.extent(0), ny = d.extent(1);
   with_type(image->type, [&](auto e) {

@@ -42,8 +42,8 @@ s_layout::s_layout(int code, int width, int height) : code(code), width(width), 
 static std::vector<int32_t> size_of(const c_data* image, int code) {
   const c_array_desc& shape = *image->shape();
   std::vector<int32_t> size(shape.dims.begin(), shape.dims.begin() + shape.ndim);
-  if (size.size() != (code ? 3 : 2) || (code && size[code - 1] != 3))
-    throw c_error(err_invalid_dimension, s_arg::pos(1));
+  if (size.size() != (code ? 3 : 2)) throw c_error(err_invalid_dimension, s_arg::pos(1), int(size.size()));
+  if (code && size[code - 1] != 3) throw c_error(err_invalid_dimension, s_arg::pos(1), size[code - 1]);
   if (code) size.erase(size.begin() + code - 1);
   return size;
 }

@@ -213,7 +213,7 @@ void get_widths(const s_arg& a, int32_t* widths) {
   if (arg->is_scalar()) {
     std::fill(w.begin(), w.end(), arg->cvt_i4());
   } else {
-    if (arg->nelem() != int32_t(d.ndim)) throw c_error(err_invalid_dimension, s_arg::pos(1));
+    if (arg->nelem() != int32_t(d.ndim)) throw c_error(err_invalid_dimension, s_arg::pos(1), arg->nelem());
     c_data::cvt(arg->nelem(), arg->type, int(arg->kind), arg->data(), c_data::LONG, 0, w.data());
   }
   for (unsigned k = 0; k < d.ndim; ++k)
