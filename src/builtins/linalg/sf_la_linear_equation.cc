@@ -77,16 +77,11 @@ private:
   const c_scratch<real> m_errors;
 };
 
+// By the factors of the matrix.
 template <class T>
-void solve(const s_arg& a) {
+void solve(const s_arg& a, const c_columns<T>& lu, const c_scratch<int32_t>& pivots) {
   c_data *const matrix = a.args[0], *const b = a.args[1];
-  const c_columns<T> lu(matrix);
   const int32_t n = lu.rows;
-  const c_scratch<int32_t> pivots(n);
-  const int info = lapack::getrf<T>(n, n, lu, n, pivots);
-  store_outputs(a, {}, info, k_status);
-  if (info) return a.result->set_i4(0);
-
   const auto find = [&](const c_columns<T>& x) { lapack::getrs<T>('N', n, x.columns, lu, n, pivots, x, n); };
   if (a.key(k_forward_error) || a.key(k_backward_error)) {
     const c_columns<T> whole(matrix);
@@ -109,7 +104,14 @@ void solve(const s_arg& a) {
 void sf_la_linear_equation(const s_arg& a) {
   const c_data *const matrix = matrix_arg(a, 0), *const b = array_arg(a, 1);
   check_right_sides(b, check_square(matrix, s_arg::pos(0)), s_arg::pos(1));
-  with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() { solve<T>(a); });
+  with_precision(working_type(a.key(k_double), {matrix, b}), [&]<class T>() {
+    const c_columns<T> lu(matrix);
+    const c_scratch<int32_t> pivots(lu.rows);
+    const int info = lapack::getrf<T>(lu.rows, lu.rows, lu, lu.rows, pivots);
+    if (info) a.result->set_i4(0);
+    else solve(a, lu, pivots);
+    store_outputs(a, {}, info, k_status);
+  });
 }
 
 }  // namespace tq
