@@ -32,7 +32,7 @@ struct s_bmp_header {
   explicit s_bmp_header(FILE* file) {
     if (fread(bytes, 1, size, file) < size || bytes[0] != 'B' || bytes[1] != 'M' ||
         get<uint32_t>(at_header_size) < size - at_header_size)
-      throw c_error(err_internal, "");
+      throw c_error(err_internal, "(no BMP file, or a very old one)");
   }
   template <class T>
   T get(int at) const {
@@ -94,7 +94,8 @@ void sf_read_bmp(const s_arg& a) {
   const c_auto_file file(text_arg(a, 0), "rb");
   const s_bmp_header header(file.file);
   const int bits = header.get<uint16_t>(at_bits);
-  if ((bits != 8 && bits != 24) || header.get<uint32_t>(at_compression)) throw c_error(err_internal, "");
+  if (bits != 8 && bits != 24) throw c_error(err_internal, "(neither 8 nor 24 bits)");
+  if (header.get<uint32_t>(at_compression)) throw c_error(err_internal, "(compressed image)");
   const int32_t width = header.get<int32_t>(at_width), height = height_of(header);
   if (bits == 8) s_palette::check_count(a, 1);
 

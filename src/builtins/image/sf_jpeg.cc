@@ -17,10 +17,15 @@ namespace {
 // the file has ended too early: the rest of the picture would be grey.
 struct s_errors : jpeg_error_mgr {
   jmp_buf jump;
+  char message[JMSG_LENGTH_MAX] = "";
 
   jpeg_error_mgr* init() {
     jpeg_std_error(this);
-    error_exit = [](j_common_ptr c) { longjmp(static_cast<s_errors*>(c->err)->jump, 1); };
+    error_exit = [](j_common_ptr c) {
+      auto* const self = static_cast<s_errors*>(c->err);
+      self->format_message(c, self->message);
+      longjmp(self->jump, 1);
+    };
     emit_message = [](j_common_ptr c, int level) {
       if (level < 0 && (c->err->msg_code == JWRN_JPEG_EOF || c->err->msg_code == JWRN_HIT_MARKER))
         c->err->error_exit(c);
@@ -43,7 +48,7 @@ public:
 
   template <class F>
   void run(F&& f) {
-    if (!without_jump(m_errors.jump, f)) throw c_error(err_jpeg, "");
+    if (!without_jump(m_errors.jump, f)) throw c_error(err_jpeg, m_errors.message);
   }
 
 private:
@@ -90,7 +95,7 @@ void sp_read_jpeg(const s_arg& a) {
   c_jpeg_reader jpeg(name);
   const int samples = jpeg.m_object.output_components;
   if (samples == 1) code = 0;
-  else if (samples != 3) throw c_error(err_jpeg, "");
+  else if (samples != 3) throw c_error(err_jpeg, "neither grey nor RGB");
   const s_layout to(code, int(jpeg.m_object.output_width), int(jpeg.m_object.output_height));
   c_data image;
   create_image(&image, c_data::BYTE, to.extents());

@@ -39,7 +39,8 @@ public:
       png_set_sig_bytes(m_png, 8);
       png_read_info(m_png, m_info);
     });
-    if (colour() != PNG_COLOR_TYPE_GRAY && colour() != PNG_COLOR_TYPE_RGB) throw c_error(err_not_implemented, "");
+    if (colour() != PNG_COLOR_TYPE_GRAY && colour() != PNG_COLOR_TYPE_RGB)
+      throw c_error(err_not_implemented, "images with a palette or transparency");
   }
   int width() const { return int(png_get_image_width(m_png, m_info)); }
   int height() const { return int(png_get_image_height(m_png, m_info)); }

@@ -30,7 +30,7 @@ void check_length(int32_t n) {
   c_number_theory().factors(n, factors);
   for (size_t i = 0; i < factors.size(); i += 2)
     for (int k = 0; k < factors[i + 1]; ++k) n /= factors[i];
-  if (n > 1) throw c_error(err_internal, 1);
+  if (n > 1) throw c_error(err_internal, "(length with a prime factor above 65536)");
 }
 
 // The value to transform, as an array of type t: the result, or with /OVERWRITE the variable.
