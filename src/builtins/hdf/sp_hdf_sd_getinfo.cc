@@ -16,13 +16,14 @@ TQ_KEYWORDS(sp_hdf_sd_setinfo, caldata, coordsys, fill, format, label, range, un
 static bool read_attribute(int32 id, const char* name, int element, c_data* value, int to) {
   const int32 index = SDfindattr(id, name);
   if (index == FAIL) return false;
-  const c_data have = s_hdf_attribute(id, index).values();
+  const s_hdf_attribute attribute(id, index);
+  if (element >= attribute.count) return false;
+  const c_data have = attribute.values();
   if (have.type == c_data::STRING) {
-    if (value->type != c_data::STRING || size_t(element) >= have.value.sg->size()) return false;
+    if (value->type != c_data::STRING) return false;
     value->elems<std::string>()[to] = have.value.sg->substr(size_t(element), 1);
     return true;
   }
-  if (element >= have.nelem()) return false;
   const int size = c_data::ms_types[have.type].size;
   char* const target = value->type == c_data::STRING ? reinterpret_cast<char*>(value->elems<std::string>() + to)
                                                      : value->elems<char>() + to * c_data::ms_types[value->type].size;

@@ -1,5 +1,6 @@
 // NCDF_CREATE, NCDF_OPEN, NCDF_CLOSE, NCDF_CONTROL, NCDF_INQUIRE and NCDF_EXISTS: netCDF files as a whole.
 #include "builtins/netcdf/tq_netcdf.h"
+#include "host/tq_examiner.h"
 
 namespace tq {
 
@@ -35,6 +36,7 @@ void sf_ncdf_create(const s_arg& a) {
 void sf_ncdf_open(const s_arg& a) {
   const char* name = file_arg(a);
   const int mode = chosen_key(a, {k_nowrite, k_write}) == k_write ? NC_WRITE : NC_NOWRITE;
+  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
   int id;
   c_netcdf::check(nc_open(name, mode, &id));
   c_netcdf::add_id(a, id);

@@ -1,0 +1,62 @@
+#include "host/tq_examiner.h"
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include "core/tq_osdep.h"
+
+namespace tq {
+
+// Starts the program `tqexamine`, which ends when this end of the socket closes. It is a process group of its own, as
+// Ctrl-C is not for it.
+static int start_examiner() {
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends)) return -1;
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_adddup2(&files, ends[1], 0);
+  for (const int output : {1, 2}) posix_spawn_file_actions_addopen(&files, output, "/dev/null", O_WRONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, 3);
+  posix_spawnattr_t how;
+  posix_spawnattr_init(&how);
+  posix_spawnattr_setflags(&how, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+  sigset_t signals;
+  sigfillset(&signals);
+  posix_spawnattr_setsigdefault(&how, &signals);
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&how, &signals);
+
+  const std::string program = c_osdep::getenv("TQ_DIR") + "/bin/tqexamine";
+  char* const argv[] = {const_cast<char*>(program.c_str()), nullptr};
+  pid_t child;
+  const int failed = posix_spawn(&child, program.c_str(), &files, &how, argv, environ);
+  posix_spawnattr_destroy(&how);
+  posix_spawn_file_actions_destroy(&files);
+  close(ends[1]);
+  if (!failed) return ends[0];
+  close(ends[0]);
+  return -1;
+}
+
+bool survives_opening(e_file_library library, const std::string& file) {
+  static int examiner = -1;
+  if (access(file.c_str(), R_OK)) return true;
+  const std::string request = char(library) + c_osdep::get_abs_path(file);
+  // An earlier file may have left damage behind: only a new process tells for sure.
+  for (bool is_new = false; !is_new;) {
+    is_new = examiner < 0;
+    if (is_new && (examiner = start_examiner()) < 0) return true;
+    char answer;
+    ssize_t n = send(examiner, request.data(), request.size(), MSG_NOSIGNAL);
+    while (n >= 0 && (n = recv(examiner, &answer, 1, 0)) < 0 && errno == EINTR) n = 0;
+    if (n == 1) return true;
+    close(examiner);
+    examiner = -1;
+  }
+  return false;
+}
+
+}  // namespace tq

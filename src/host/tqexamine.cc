@@ -1,0 +1,191 @@
+// The program `tqexamine`: opens data files on behalf of a session. A damaged file can crash the outside library that
+// reads it, or keep it busy for ever, and then ends only this program.
+//
+// Requests come on standard input, which is a socket: a letter for the library and the name of the file. The answer is
+// a byte when the library has come through.
+#include <netcdf.h>  // before the other, which defines the same guard
+#include <hdf/mfhdf.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <set>
+#include <vector>
+
+// Longer lists of values are not read: what describes them has been.
+static constexpr size_t max_values = 1 << 20;
+
+static void read_attributes(int file, int variable, int n) {
+  for (int i = 0; i < n; ++i) {
+    char name[NC_MAX_NAME + 1];
+    nc_type type;
+    size_t length;
+    if (nc_inq_attname(file, variable, i, name) || nc_inq_att(file, variable, name, &type, &length)) continue;
+    if (type > NC_DOUBLE || length > max_values) continue;
+    std::vector<double> values(length + 1);
+    nc_get_att(file, variable, name, values.data());
+  }
+}
+
+static void examine_netcdf(const char* name) {
+  int file, n_variables, n_attributes;
+  if (nc_open(name, NC_NOWRITE, &file) || nc_inq(file, nullptr, &n_variables, &n_attributes, nullptr)) return;
+  read_attributes(file, NC_GLOBAL, n_attributes);
+  for (int v = 0; v < n_variables; ++v)
+    if (!nc_inq_var(file, v, nullptr, nullptr, nullptr, nullptr, &n_attributes))
+      read_attributes(file, v, n_attributes);
+  nc_close(file);
+}
+
+static void read_attributes(int32 owner, int32 n) {
+  for (int32 i = 0; i < n; ++i) {
+    char name[H4_MAX_NC_NAME + 1];
+    int32 type, count;
+    if (SDattrinfo(owner, i, name, &type, &count) == FAIL || count < 0 || size_t(count) > max_values) continue;
+    std::vector<double> values(size_t(count) + 1);
+    SDreadattr(owner, i, values.data());
+  }
+}
+
+static void read_dimension(int32 dimension) {
+  char name[H4_MAX_NC_NAME + 1];
+  int32 size, type, n_attributes;
+  if (SDdiminfo(dimension, name, &size, &type, &n_attributes) == FAIL) return;
+  read_attributes(dimension, n_attributes);
+  if (!type || size < 0 || size_t(size) > max_values) return;
+  std::vector<double> scale(size_t(size) + 1);
+  SDgetdimscale(dimension, scale.data());
+}
+
+// A description in an HDF4 file. The library believes the lengths in it, and would read or write beyond its buffers.
+class c_description {
+public:
+  c_description(std::ifstream& file, int32_t offset, int32_t length) {
+    file.clear();
+    const int64_t left = file.seekg(0, std::ios::end).tellg() - std::streamoff(offset);
+    if (offset < 0 || length < 0 || length > left) return;
+    m_bytes.resize(size_t(length));
+    file.seekg(offset).read(m_bytes.data(), length);
+  }
+  void skip(size_t n) { m_at += n; }
+  int number() {
+    const size_t at = m_at;
+    skip(2);
+    return holds() ? int(uint8_t(m_bytes[at])) << 8 | uint8_t(m_bytes[at + 1]) : 0;
+  }
+  std::vector<int> numbers(int n) {
+    std::vector<int> list(static_cast<size_t>(n));
+    for (int& item : list) item = number();
+    return list;
+  }
+  int32_t long_number() {
+    const uint32_t high = uint32_t(number());
+    return int32_t(high << 16 | uint32_t(number()));
+  }
+  void skip_text(int most) {
+    const int length = number();
+    skip(size_t(length <= most ? length : 1 << 20));
+  }
+  bool holds() const { return m_at <= m_bytes.size(); }
+
+private:
+  std::vector<char> m_bytes;
+  size_t m_at = 0;
+};
+
+static bool is_table_sound(c_description table) {
+  table.skip(6);  // order and number of records
+  int unfilled = table.number();
+  const int n_fields = table.number();
+  if (n_fields > VSFIELDMAX) return false;
+  const std::vector<int> types = table.numbers(n_fields), sizes = table.numbers(n_fields);
+  table.skip(size_t(n_fields) * 2);  // places in the record
+  const std::vector<int> counts = table.numbers(n_fields);
+  for (int i = 0; i < n_fields; ++i) {
+    unfilled -= sizes[i];
+    const int size = DFKNTsize(types[i]);
+    if (size > 0 && size * counts[i] != sizes[i]) return false;
+    table.skip_text(FIELDNAMELENMAX);
+  }
+  table.skip_text(VSNAMELENMAX);
+  table.skip_text(VSNAMELENMAX);
+  return !unfilled && table.holds();
+}
+
+static bool is_group_sound(c_description group) {
+  group.skip(size_t(group.number()) * 4);
+  group.skip_text(INT16_MAX);
+  group.skip_text(INT16_MAX);
+  return group.holds();
+}
+
+// Whether all descriptions hold that the directory lists, which is a chain of blocks.
+static bool is_hdf_sound(const char* name) {
+  std::ifstream file(name, std::ios::binary);
+  if (c_description(file, 0, 4).long_number() != 0x0e031301) return true;  // another kind, or none at all
+  std::set<int32_t> seen;
+  for (int32_t at = 4; at && seen.insert(at).second;) {
+    const int n = c_description(file, at, 2).number();
+    c_description block(file, at + 2, 4 + 12 * n);
+    at = block.long_number();
+    for (int i = 0; i < n; ++i) {
+      const int tag = block.number();
+      block.skip(2);
+      const int32_t offset = block.long_number(), length = block.long_number();
+      if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
+      if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
+    }
+  }
+  return true;
+}
+
+static void examine_hdf(const char* name) {
+  if (!is_hdf_sound(name)) std::abort();
+  const int32 file = SDstart(name, DFACC_READ);
+  int32 n_sets, n_attributes;
+  if (file == FAIL || SDfileinfo(file, &n_sets, &n_attributes) == FAIL) return;
+  read_attributes(file, n_attributes);
+  for (int32 i = 0; i < n_sets; ++i) {
+    char set_name[H4_MAX_NC_NAME + 1];
+    int32 rank, type, dims[H4_MAX_VAR_DIMS];
+    const int32 set = SDselect(file, i);
+    if (set == FAIL || SDgetinfo(set, set_name, &rank, dims, &type, &n_attributes) == FAIL) continue;
+    read_attributes(set, n_attributes);
+    for (int32 d = 0; d < rank; ++d) read_dimension(SDgetdimid(set, d));
+    int32 start[H4_MAX_VAR_DIMS] = {}, one[H4_MAX_VAR_DIMS];
+    std::fill_n(one, H4_MAX_VAR_DIMS, 1);
+    double value;
+    SDreaddata(set, start, nullptr, one, &value);
+    SDendaccess(set);
+  }
+  SDend(file);
+}
+
+// A file may take some seconds of work.
+static void limit_time() {
+  rusage used;
+  getrusage(RUSAGE_SELF, &used);
+  const rlim_t end = rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 5;
+  const rlimit seconds = {end, RLIM_INFINITY};
+  setrlimit(RLIMIT_CPU, &seconds);
+}
+
+int main() {
+  const rlimit no_core = {0, 0};
+  setrlimit(RLIMIT_CORE, &no_core);
+  char request[1 << 13];
+  for (ssize_t n; (n = recv(0, request, sizeof request - 1, 0)) > 0;) {
+    request[n] = 0;
+    limit_time();
+    if (request[0] == 'n') {
+      examine_netcdf(request + 1);
+    } else {
+      // Some damage strikes at the next file only.
+      for (int i = 0; i < 2; ++i) examine_hdf(request + 1);
+    }
+    send(0, "", 1, MSG_NOSIGNAL);
+  }
+}
