@@ -20,6 +20,10 @@ pro grow
   a = [0L]
   for k = 1L, 300000 do a = [temporary(a), k]
 end
+pro grow_rows
+  a = [0L, 0L, 0L]
+  for k = 1L, 300000 do a = [[a], [k, k, k]]
+end
 pro recurse
   f = fibonacci(24L)
 end
@@ -41,11 +45,15 @@ def count_large():
 def grow():
     a = [0]
     for k in range(1, 300001): a.append(k)
+def grow_rows():
+    a = [[0, 0, 0]]
+    for k in range(1, 300001): a.append([k, k, k])
 def recurse():
     fibonacci(24)
 """
 CASES = [("s = s + 1d / i, 3 million times", "sum_up"), ("a[i] with an IF, a million times", "count_large"),
-         ("a = [temporary(a), k], 300,000 times", "grow"), ("recursive Fibonacci of 24", "recurse")]
+         ("a = [temporary(a), k], 300,000 times", "grow"), ("a = [[a], [k, k, k]], 300,000 times", "grow_rows"),
+         ("recursive Fibonacci of 24", "recurse")]
 
 
 def rows():

@@ -122,11 +122,8 @@ t_pcode c_generator::copy_of(const s_operand& target) {
 bool c_generator::detach(const s_operand& target, std::vector<t_pcode>* access) {
   if (target.form != s_operand::access) return false;
   const size_t n = length(target.at);
-  for (size_t at = target.at + n, end; at < m_code.size(); at = end) {
-    end = at + length(at);
-    const unsigned op = m_code[at].word0;
-    if (!opcode::is(op, opcode::pure) || (opcode::is(op, opcode::result) && !is_temp(m_code[end - 1]))) return false;
-  }
+  for (size_t at = target.at + n; at < m_code.size(); at += length(at))
+    if (may_change_variables(at)) return false;
   const auto first = m_code.begin() + target.at;
   access->assign(first, first + n);
   m_code.erase(first, first + n);

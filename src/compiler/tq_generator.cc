@@ -28,6 +28,11 @@ size_t c_generator::length(size_t at) const {
   return op.base_length + (op.count_place ? m_code[at + op.count_place].word0 : 0);
 }
 
+bool c_generator::may_change_variables(size_t at) const {
+  const unsigned op = m_code[at].word0;
+  return !opcode::is(op, opcode::pure) || (opcode::is(op, opcode::result) && !is_temp(m_code[at + length(at) - 1]));
+}
+
 // ---- temporaries ----
 
 t_pcode c_generator::new_temp() {
@@ -197,15 +202,33 @@ s_operand c_generator::binary(int opcode, s_operand& left, s_operand& right) {
   return result(to);
 }
 
-s_operand c_generator::concat(const std::vector<t_pcode>& elements) {
+// Elements such as [x] need no copy of x where nothing can change it before they are joined.
+void c_generator::share_enclosed(const std::vector<s_operand>& elements) {
+  const auto is_enclosed = [this](const s_operand& e) {
+    return e.at && m_code[e.at].word0 == op_concat && m_code[e.at + 2].word0 == 1;
+  };
+  const auto first = std::find_if(elements.begin(), elements.end(), is_enclosed);
+  if (first == elements.end()) return;
+  size_t quiet = first->at;
+  for (size_t at = quiet; at < m_code.size(); at += length(at))
+    if (may_change_variables(at)) quiet = at;
+  for (auto e = first; e != elements.end(); ++e)
+    if (is_enclosed(*e) && e->at >= quiet) m_code[e->at].word0 = op_enclose;
+}
+
+s_operand c_generator::concat(const std::vector<s_operand>& elements) {
+  share_enclosed(elements);
   begin_instruction(op_concat);
+  const size_t at = m_last;
   put(number(elements.size()));
-  for (const t_pcode& e : elements) {
-    put(e);
-    release(e);
+  for (const s_operand& e : elements) {
+    put(e.cell);
+    release(e.cell);
   }
   put(new_temp());
-  return result(m_code.back());
+  s_operand o = result(m_code.back());
+  o.at = at;
+  return o;
 }
 
 s_operand c_generator::deref(s_operand& pointer) {

@@ -23,7 +23,7 @@ struct s_operand {
   };
   arch::t_pcode cell;
   e_form form = value;
-  size_t at = 0;
+  size_t at = 0;  // brackets: their instruction too
   bool is_target = false;  // written as a variable or a part of one, not as an expression
   bool in_parens = false;
   bool is_and = false;
@@ -67,7 +67,7 @@ public:
   // ---- expressions (operands are used up) ----
   s_operand unary(int opcode, s_operand& x);
   s_operand binary(int opcode, s_operand& l, s_operand& r);
-  s_operand concat(const std::vector<arch::t_pcode>& elements);
+  s_operand concat(const std::vector<s_operand>& elements);
   s_operand deref(s_operand& pointer);
   unsigned begin_logical(s_operand& left, bool is_and);
   s_operand end_logical(s_operand& right, bool is_and, unsigned label);
@@ -171,6 +171,7 @@ private:
   void put(arch::t_pcode unit) { m_code.push_back(unit); }
   void emit(int opcode, std::initializer_list<arch::t_pcode> units);
   size_t length(size_t at) const;
+  bool may_change_variables(size_t at) const;
   unsigned name_id(const std::string& name) { return m_names.id(name); }
 
   arch::t_pcode new_temp();
@@ -178,6 +179,7 @@ private:
   void hold(arch::t_pcode cell);
   arch::t_pcode add_constant(c_data& value);
   const c_data* constant_at(arch::t_pcode cell) const;
+  void share_enclosed(const std::vector<s_operand>& elements);
   bool fold(int opcode, arch::t_pcode left, arch::t_pcode right, arch::t_pcode* cell);
 
   void jump_on(int opcode, s_operand& condition, unsigned label);

@@ -176,10 +176,10 @@ std::string c_parser::method_name() {
 s_operand c_parser::brackets() {
   expect('[');
   m_lists.push_back(0);
-  std::vector<arch::t_pcode> elements;
+  std::vector<s_operand> elements;
   do {
-    s_operand e = expression();
-    elements.push_back(m_gen->value(e));
+    elements.push_back(expression());
+    m_gen->value(elements.back());
     ++m_lists.back();
   } while (take_if(','));
   m_lists.pop_back();

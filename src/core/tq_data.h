@@ -87,8 +87,9 @@ public:
     seg_ptr = 8, seg_obj = 9, seg_freed = 10, seg_sysvar = 11, seg_link1 = 12, seg_link2 = 13, seg_module = 14,
     seg_common = 15
   };
-  // Kinds of references (in `kind`): a cell by its address, or a heap variable by its id.
-  enum e_ref : uint32_t { ref_cell = 32, ref_heap = 128 };
+  // Kinds of references (in `kind`): a cell by its address, the same within brackets, whose level is the value, or a
+  // heap variable by its id.
+  enum e_ref : uint32_t { ref_cell = 32, ref_enclosed = 64, ref_heap = 128 };
 
   struct s_type {
     int is_real, is_numeric, is_integer;
@@ -123,7 +124,7 @@ public:
   uint32_t kind;  // structure id, kind of the reference, or form of the selection
   union {
     c_array_desc* desc;     // arrays and file views
-    c_data* target;         // reference of kind ref_cell
+    c_data* target;         // reference to a cell
     c_select_list* select;  // general selection, owned by the cell, which is marked ALLOC
     uint32_t heap_id;       // PTR, and reference of kind ref_heap
   };

@@ -161,7 +161,7 @@ static int check_form(const c_data* v) {
   using d = c_data;
   const bool in_frame = v->segment == d::seg_var || v->segment == d::seg_parent || v->segment == d::seg_temp;
   const uint32_t ref_kind = v->kind & 0xe0;
-  const bool known_ref = ref_kind == d::ref_cell || ref_kind == d::ref_heap;
+  const bool known_ref = ref_kind == d::ref_cell || ref_kind == d::ref_enclosed || ref_kind == d::ref_heap;
   switch (v->flags) {
     case d::UNDEF: return 0;
     case d::REF | d::UNDEF:

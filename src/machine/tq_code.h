@@ -15,7 +15,7 @@ enum e_opcode : int {
 #undef TQ_OP
   op_count
 };
-static_assert(op_count == 141);
+static_assert(op_count == 142);
 
 // Opcodes of one family stand in the same order, so that one leads to the other: comparisons with their jumps, and the
 // forms of subscripts that select, read and store.

@@ -364,7 +364,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     OP(op_rsub_2as) OP(op_rsub_2sa) OP(op_rsub_vals) OP(op_get_tag_index)
     OP(op_lsub) OP(op_lsub_all) OP(op_lsub_lo) OP(op_lsub_lohi) OP(op_lsub_lostep) OP(op_lsub_lohistep)
     OP(op_lsub_2as) OP(op_lsub_2sa) OP(op_lsub_vals) OP(op_set_tag_index)
-    OP(op_concat) OP(op_last_index) {
+    OP(op_concat) OP(op_enclose) OP(op_last_index) {
       access(pc);
       NEXT(pc->length);
     }

@@ -64,7 +64,7 @@ c_data* c_machine::un_ref(const s_data_ref& r) {
 
 c_data* c_machine::un_ref(c_data* v) {
   if (!(v->flags & c_data::REF)) throw c_error(err_never_happens);
-  c_data* stands_for = v->kind == c_data::ref_cell ? v->target : ptr_addr(v->heap_id, 0);
+  c_data* stands_for = v->kind == c_data::ref_heap ? ptr_addr(v->heap_id, 0) : v->target;
   v->reset_if_tmp();
   return stands_for;
 }

@@ -205,14 +205,15 @@ public:
   void matmul(c_data* left, c_data* right, c_data* result, int mode);
   void alu_vector(int on);  // SIMD kernels on or off
 
-  // ---- subscripts, tags, structures and brackets (subscript/): opcodes 69 to 111, 120 and 123 ----
+  // ---- subscripts, tags, structures and brackets (subscript/): opcodes 69 to 111, 120, 123, 141 ----
   // ops: cells of the operand units in their order, the trailing one last, none of them followed yet.
   void access_op(const arch::t_rcode* pc, c_data** ops, int n_ops);
   void lhs_sel(c_data* sel, c_data* value);  // stores through a pending selection and consumes it
   void rhs_sel(c_data* sel);                 // reads one into its own cell
   void assoc_rhs(c_data* file, int64_t record, c_data* result);
   void assoc_lhs(c_data* file, int64_t record, c_data* value);
-  void concat(int n, c_data** operands, c_data* result);
+  // level: how many brackets at least each operand has come out of
+  void concat(int n, c_data** operands, unsigned level, c_data* result);
 
   // ---- thread pool ----
   void thread_pool_reconfig();  // applies !CPU

@@ -20,7 +20,9 @@ public:
   void set_tag();
   void select_tag();
   void last_index();
+  unsigned level() const;  // of brackets that the operands have come out of
   void concat();
+  void enclose();
 
 private:
   int last() const { return m_n - 1; }
@@ -256,11 +258,36 @@ void c_instruction::last_index() {
   target(last())->set_i4(last_one);
 }
 
+// What brackets have just made remembers their level.
+static unsigned level_of(const c_data* v) {
+  if (v->flags & c_data::REF) return v->kind == c_data::ref_enclosed ? v->value.u4 : 0;
+  return v->is_array() ? v->desc->cc : 0;
+}
+
+// The least one counts. That of a single operand is lost when it goes to another cell.
+unsigned c_instruction::level() const {
+  if (last() == 1 && m_ops[0] != m_ops[1]) return 0;
+  unsigned least = level_of(m_ops[0]);
+  for (int i = 1; i < last(); ++i) least = std::min(least, level_of(m_ops[i]));
+  return least;
+}
+
 void c_instruction::concat() {
+  const unsigned from = level();
   for (int i = 0; i < last(); ++i) value(i);
   c_data* result = target(last());
-  m_machine->concat(last(), m_ops, result);
+  m_machine->concat(last(), m_ops, from, result);
   release(0, result);
+}
+
+// An array that is a variable goes as a reference to the outer brackets, which come before anything can change it.
+void c_instruction::enclose() {
+  const unsigned from = level();
+  c_data *const x = value(0), *const result = m_ops[1];
+  if (!x->is_array() || x->segment == c_data::seg_temp) return concat();
+  result->new_pref(x);
+  result->kind = c_data::ref_enclosed;
+  result->value.u4 = from + 1;
 }
 
 }  // namespace
@@ -276,6 +303,7 @@ void c_machine::access_op(const arch::t_rcode* pc, c_data** ops, int n_ops) {
     case op_get_tag_name: case op_get_tag_index: return instruction.get_tag();
     case op_set_tag_name: case op_set_tag_index: return instruction.set_tag();
     case op_concat: return instruction.concat();
+    case op_enclose: return instruction.enclose();
     case op_last_index: return instruction.last_index();
   }
   // Selecting, reading and storing forms have the same operands.

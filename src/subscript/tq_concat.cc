@@ -10,11 +10,11 @@ struct s_join {
   unsigned sid;
   const c_struct_desc* layout;
   int size;
-  unsigned dim;  // along which the operands are joined
+  const unsigned dim;  // along which the operands are joined
   std::vector<int32_t> extents;
   int32_t count = 1;
 
-  s_join(int n, c_data** ops);
+  s_join(int n, c_data** ops, unsigned dim);
   int32_t length(const c_data* v) const { return v->is_array() && v->desc->ndim > dim ? v->desc->extent(dim) : 1; }
 
 private:
@@ -22,7 +22,7 @@ private:
   void find_extents(int n, c_data** ops);
 };
 
-s_join::s_join(int n, c_data** ops) {
+s_join::s_join(int n, c_data** ops, unsigned dim) : dim(dim) {
   ops[0]->get_type_info(type, sid, layout, size);
   find_type(n, ops);
   find_extents(n, ops);
@@ -38,10 +38,7 @@ void s_join::find_type(int n, c_data** ops) {
   if (type != c_data::STRUCT) size = c_data::ms_types[type].size;
 }
 
-// Arrays that brackets have just made remember their level: outer brackets join them along the next dimension.
 void s_join::find_extents(int n, c_data** ops) {
-  dim = INT32_MAX;
-  for (int i = 0; i < n; ++i) dim = std::min(dim, ops[i]->is_array() ? ops[i]->desc->cc : 0);
   const c_array_desc* first = ops[0]->shape();
   extents.assign(std::max(first ? first->ndim : 0, dim + 1), 1);
   if (first) std::copy_n(first->dims.begin(), first->ndim, extents.begin());
@@ -106,9 +103,8 @@ static bool extend(const s_join& j, int n, c_data** ops, c_data* result) {
 }
 
 // [x] makes an array of a scalar and passes an array on.
-static void enclose(c_data* x, c_data* result) {
+static void enclose(c_data* x, unsigned level, c_data* result) {
   if (!x->is_defined()) throw c_error(err_undefined, 1);
-  const unsigned level = x == result && x->is_array() ? x->desc->cc : 0;
   if (x->is_array()) {
     if (x != result) result->assign(x);
   } else {
@@ -119,9 +115,10 @@ static void enclose(c_data* x, c_data* result) {
   if (result->segment == c_data::seg_temp) result->desc->cc = level + 1;
 }
 
-void c_machine::concat(int n, c_data** operands, c_data* result) {
-  if (n == 1) return enclose(operands[0], result);
-  const s_join j(n, operands);
+// What has come out of brackets is joined along the next dimension by the outer ones.
+void c_machine::concat(int n, c_data** operands, unsigned level, c_data* result) {
+  if (n == 1) return enclose(operands[0], level, result);
+  const s_join j(n, operands, level);
   c_data* const base = operands[0]->segment == c_data::seg_temp ? operands[0] : result;
   const bool growing = grows(j, n, operands, base);
   if (growing && extend(j, n, operands, base)) {
