@@ -1,5 +1,6 @@
 // The elementary functions that have opcodes. Integers and texts are computed in FLOAT.
 #include <cmath>
+#include "alu/kernels/angle.h"
 #include "alu/kernels/formula.h"
 #include "alu/kernels/kernel.h"
 
@@ -31,15 +32,15 @@ struct c_formula : c_math {
   struct c_##name : c_formula<c_##name> {                                        \
     static bool holds(float x) { return limits(x); }                             \
     static double value(double x) { return formula; }                            \
-    template <class T> static T library(const T& v) { return std::function(v); } \
+    template <class T> static T library(const T& v) { return function(v); }      \
   };                                                                             \
   const t_una_table una_##name = una_table<c_##name>
 
-TQ_MATH(alog, log, is_above_zero, logarithm(x));
-TQ_MATH(cos, cos, is_angle, sine(x, 0.5));
-TQ_MATH(exp, exp, is_power, exponential(x));
-TQ_MATH(sin, sin, is_angle, sine(x, 0));
-TQ_MATH(tan, tan, is_angle, sine(x, 0) / sine(x, 0.5));
+TQ_MATH(alog, std::log, is_above_zero, logarithm(x));
+TQ_MATH(cos, angle::cos, is_angle, sine(x, 0.5));
+TQ_MATH(exp, std::exp, is_power, exponential(x));
+TQ_MATH(sin, angle::sin, is_angle, sine(x, 0));
+TQ_MATH(tan, angle::tan, is_angle, sine(x, 0) / sine(x, 0.5));
 
 struct c_alog10 : c_formula<c_alog10> {
   static bool holds(float x) { return is_above_zero(x); }
