@@ -30,7 +30,9 @@ size_t c_generator::length(size_t at) const {
 
 bool c_generator::may_change_variables(size_t at) const {
   const unsigned op = m_code[at].word0;
-  return !opcode::is(op, opcode::pure) || (opcode::is(op, opcode::result) && !is_temp(m_code[at + length(at) - 1]));
+  const bool is_pure =
+      op == op_call_sys_fun ? m_session->get_sys_fun(m_code[at + 2].word0)->is_pure : opcode::is(op, opcode::pure);
+  return !is_pure || (opcode::is(op, opcode::result) && !is_temp(m_code[at + length(at) - 1]));
 }
 
 // ---- temporaries ----

@@ -188,6 +188,7 @@ public:
   int inline_op = op_none;
   int any_keyword = 0;
   int file_views = 0;
+  int is_pure = 0;
   std::string aliased;  // the name of the routine that an alias was made from
 
   t_builtin get_func();  // loads the module when needed

@@ -31,6 +31,7 @@ void c_session::fill_sys_call(c_sys_call* call, const s_builtin* row, int module
   call->inline_op = row->inline_op;
   call->any_keyword = row->flags & any_keyword;
   call->file_views = row->flags & file_views;
+  call->is_pure = row->flags & pure;
   // The machine sizes its work areas by the largest routine.
   machine->max_args = std::max(machine->max_args, call->max_args);
   machine->max_keys = std::max(machine->max_keys, int(call->keywords.size()));
