@@ -13,6 +13,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <fstream>
@@ -29,18 +30,25 @@ using t_addresses = std::unique_ptr<addrinfo, decltype(&freeaddrinfo)>;
 
 // The addresses of a host in the order in which they are to be tried; null when there are none.
 static t_addresses resolve(const std::string& host, const std::string& port, int flags) {
+  // The system would take the lowest bits of other numbers.
+  char* end;
+  const long number = std::strtol(port.c_str(), &end, 10);
+  const bool serves = *end || (number >= 0 && number <= 65535);
   addrinfo wanted = {}, *found = nullptr;
   wanted.ai_flags = flags;
   wanted.ai_family = AF_UNSPEC;
   wanted.ai_socktype = SOCK_STREAM;
-  if (getaddrinfo(host.empty() ? nullptr : host.c_str(), port.c_str(), &wanted, &found) != 0) found = nullptr;
+  if (!serves || getaddrinfo(host.empty() ? nullptr : host.c_str(), port.c_str(), &wanted, &found) != 0) found = nullptr;
   return {found, freeaddrinfo};
 }
 
-// Messages are sent whole: none has to wait for more.
-static void send_at_once(int fd) {
-  const int on = 1;
+// Messages are sent whole: none has to wait for more. A peer whose machine has gone is noticed within some minutes.
+static void set_options(int fd) {
+  const int on = 1, idle = 60, interval = 20;
   setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  setsockopt(fd, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+  setsockopt(fd, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+  setsockopt(fd, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval);
 }
 
 const char* sock_ntop(const sockaddr* address, socklen_t length) {
@@ -203,7 +211,7 @@ int c_tcp_server::serve_requests(void (*handler)(int fd)) {
       if (errno != ECONNABORTED && errno != EINTR && errno != EAGAIN) pause("accept");
       continue;
     }
-    send_at_once(fd);
+    set_options(fd);
     const char* const known = sock_ntop(reinterpret_cast<sockaddr*>(&address), size);
     const std::string peer = known ? known : "???";
     log(": DTQ connect from " + peer);
@@ -250,7 +258,7 @@ c_tcp_client::c_tcp_client(const std::string& host, const std::string& port) {
     if (fd < 0) continue;
     try {
       if (connect_within(fd, *a, c_socket::patience)) {
-        send_at_once(fd);
+        set_options(fd);
         return;
       }
     } catch (...) {

@@ -99,6 +99,7 @@ private:
   void send_status(uint32_t serial, uint32_t status);
   void receive_clone(const c_dtq_socket::s_header& header);
   void set_var(const c_dtq_socket::s_header& header);
+  void enter(const std::string& directory);
   void find_progress();
   c_data* variable(const std::string& name);
   void end_statement();

@@ -103,7 +103,7 @@ void c_slave::receive_clone(const c_dtq_socket::s_header& header) {
   c_dtq_socket& socket = m_master.socket;
   bool is_applied = false;
   try {
-    m_directory = tq::receive_clone(socket, header, m_session);
+    enter(tq::receive_clone(socket, header, m_session));
     m_output->clear_buffer();  // the master has told its user the same when it started
     is_applied = true;
   } catch (const c_error&) {
@@ -263,7 +263,14 @@ void c_slave::chdir(const std::string& directory) {
   socket.put_flush();
   const std::string found = turn.answer(serial).value ? socket.get_string() : "";
   if (found.empty()) throw c_error(err_directory_operation);
-  m_directory = found;
+  enter(found);
+}
+
+// What is not opened through the master, as by FILE_DELETE and SPAWN, finds relative names in the same directory, if
+// this machine has it too. Else it must not find others in its place: nothing can be made or deleted among our channels.
+void c_slave::enter(const std::string& directory) {
+  m_directory = directory;
+  if (::chdir(directory.c_str()) != 0 && ::chdir("/proc/self/fdinfo") != 0) throw c_error(err_directory_operation);
 }
 
 }  // namespace tq
