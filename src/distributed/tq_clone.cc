@@ -355,7 +355,13 @@ private:
     auto& cells = m_session->heap_cells;
     const uint64_t n = m_from.get_count(most);
     require(n > 0 && cells.size() == 1);
-    while (cells.size() < n) m_from.receive_data(m_from.get_header(), nullptr, &cells.emplace_back(), with_heap);
+    const unsigned slave_class = m_session->get_struct("DTQ_SLAVE");
+    while (cells.size() < n) {
+      c_data& cell = cells.emplace_back();
+      m_from.receive_data(m_from.get_header(), nullptr, &cell, with_heap);
+      // The master's slaves are not ours.
+      if (cell.type == c_data::STRUCT && cell.kind == slave_class) std::fill_n(cell.elems<uint32_t>(), cell.nelem(), 0);
+    }
     const uint32_t n_ids = m_from.get_u32();
     require(n_ids > 0 && n_ids < most);
     for (uint32_t i = 1; i < n_ids; ++i) {
