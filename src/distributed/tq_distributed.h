@@ -47,6 +47,7 @@ public:
   void master_set_var(unsigned id, const std::string& name, const c_data* value);
   std::string master_output(unsigned id, bool clear);
   const s_slave_data& master_update_status(unsigned id);
+  const s_slave_data& state(unsigned id);  // the same, but that a slave that has gone is not ready and has failed
   void master_join(const std::vector<unsigned>& ids, e_join mode);  // waits until they are ready
 
   void print_hosts(c_file_unit* unit);

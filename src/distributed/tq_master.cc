@@ -42,7 +42,7 @@ const std::string& c_master::find_host() {
   double least = 0;
   for (const s_host_data& host : m_hosts) {
     double load = double(host.slaves.size());
-    if (load > 0) load += master_update_status(host.slaves[0]).load;
+    if (load > 0) load += state(host.slaves[0]).load;
     if (best && load >= least) continue;
     best = &host;
     least = load;
@@ -244,6 +244,17 @@ const c_master::s_slave_data& c_master::master_update_status(unsigned id) {
   return slave;
 }
 
+const c_master::s_slave_data& c_master::state(unsigned id) {
+  try {
+    return master_update_status(id);
+  } catch (const c_error& error) {
+    if (error.code != err_socket) throw;
+    s_slave_data& slave = find_slave(id);
+    slave.status = failed;
+    return slave;
+  }
+}
+
 // Asks again after ever longer pauses.
 void c_master::master_join(const std::vector<unsigned>& ids, e_join mode) {
   const double longest = 0.5 / double(ids.size());
@@ -369,7 +380,7 @@ void c_master::print_slaves(c_file_unit* unit, const std::vector<unsigned>& ids,
   unit->write_nl(padded("ID   hostname", width + 10) + "ready  error  progress  loadavg1  memory");
   unit->write_nl(std::string(width + 50, '-'));
   for (const unsigned id : ids) {
-    const s_slave_data& s = master_update_status(id);
+    const s_slave_data& s = state(id);
     unit->write_nl(padded(std::to_string(id), 5) + padded(s.host, width + 5) + (s.status & ready ? " yes   " : " no    ") +
                    (s.status & failed ? "error" : "clean") + right(in_words(s.progress), 10) +
                    right(in_words(s.load), 10) + right(std::to_string(s.memory), 7) + "M");

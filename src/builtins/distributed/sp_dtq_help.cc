@@ -1,4 +1,5 @@
-// DTQ_HELP: tables of hosts and slaves, or the state of some slaves, in variables or as a table.
+// DTQ_HELP: tables of hosts and slaves, or the state of some slaves, in variables or as a table. One that has gone is
+// shown as not ready, with an error.
 #include "builtins/distributed/tq_slaves.h"
 #include "io/tq_io.h"
 
@@ -31,7 +32,7 @@ void state_of(const s_arg& a, c_file_unit* unit) {
   c_column error(a.key(k_error), c_data::BYTE, n), ready(a.key(k_ready), c_data::BYTE, n);
   c_column progress(a.key(k_progress), c_data::DOUBLE, n), load(a.key(k_loadavg), c_data::DOUBLE, n);
   for (size_t i = 0; i < n; ++i) {
-    const auto& slave = master_of(a).master_update_status(slaves[i]);
+    const auto& slave = master_of(a).state(slaves[i]);
     error.set<uint8_t>(i, slave.status & c_master::failed ? 1 : 0);
     ready.set<uint8_t>(i, slave.status & c_master::ready ? 1 : 0);
     progress.set(i, slave.progress);
