@@ -29,16 +29,16 @@ static void check_end() {
   c_window_system::open();
 }
 
-// Long lines break at blanks: the dialog grows with its text, and its buttons would leave the screen.
-static std::string fold(std::string text) {
-  constexpr size_t longest = 100;
-  size_t blank = 0;
-  for (size_t i = 0, start = 0; i < text.size(); ++i) {
-    if (text[i] == '\n') start = blank = i + 1;
+// The dialog grows with its text, but its buttons must stay on the screen: long lines break at blanks, and of many lines
+// the first are shown.
+static std::string fit(std::string text) {
+  constexpr size_t longest = 100, most = 40;
+  for (size_t i = 0, start = 0, blank = 0, lines = 0; i < text.size(); ++i) {
     if (text[i] == ' ') blank = i;
-    if (i - start < longest || blank <= start) continue;
-    text[blank] = '\n';
-    start = ++blank;
+    if (i - start >= longest && blank > start) text[i = blank] = '\n';
+    if (text[i] != '\n') continue;
+    if (++lines == most) return text.substr(0, i + 1) + "...";
+    start = i + 1;
   }
   return text;
 }
@@ -49,7 +49,7 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
   for (const std::string& b : buttons)
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   Fl::add_timeout(0.1, end_on_interrupt);
-  const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fold(text)).c_str());
+  const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
   check_end();
   if (pressed >= 0) return places[pressed];
   return places[1] ? places[1] : places[0];  // it was closed
