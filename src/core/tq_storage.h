@@ -4,6 +4,7 @@
 #pragma once
 #include <sys/mman.h>
 #include <cstddef>
+#include <cstdint>
 #include <new>
 #include <utility>
 #include "core/tq_error.h"
@@ -19,7 +20,7 @@ public:
   c_fixed_vector& operator=(const c_fixed_vector&) = delete;
   ~c_fixed_vector() {
     clear();
-    if (m_data) munmap(static_cast<void*>(m_data), m_reserve * sizeof(T));
+    if (m_data) munmap(static_cast<void*>(m_data), reserved_bytes());
   }
 
   size_t size() const { return m_size; }
@@ -51,18 +52,32 @@ public:
   void clear() { resize(0); }
 
 private:
-  // Where the system refuses the address space, a small part of it must do, so that others find some too.
+  // Takes at most half of the address space that is left, and a small part of it must do where the system refuses
+  // more, so that others find some too.
   void map() {
     for (;; m_reserve = m_reserve / 64 < 65536 ? 65536 : m_reserve / 64) {
-      void* p = mmap(nullptr, m_reserve * sizeof(T), PROT_READ | PROT_WRITE,
-                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+      const size_t size = reserved_bytes();
+      void* p = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
       if (p != MAP_FAILED) {
-        m_data = static_cast<T*>(p);
+        m_data = reinterpret_cast<T*>(keep_half(static_cast<char*>(p), size));
         return;
       }
       if (m_reserve <= 65536) throw std::bad_alloc();
     }
   }
+
+  // The system provides large pages much faster, so that only the first few elements lie on small ones.
+  static char* keep_half(char* p, size_t size) {
+    constexpr size_t large_page = size_t(2) << 20, first = large_page / 8;
+    const bool is_large = size > large_page;
+    const size_t before = is_large ? -(reinterpret_cast<uintptr_t>(p) + first) % large_page : 0;
+    if (before) munmap(p, before);
+    munmap(p + before + size, size - before);
+    if (is_large) madvise(p + before + first, size - first, MADV_HUGEPAGE);
+    return p + before;
+  }
+
+  size_t reserved_bytes() const { return (m_reserve * sizeof(T) + 4095) / 4096 * 4096; }
 
   T* m_data = nullptr;
   size_t m_size = 0;

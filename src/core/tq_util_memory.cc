@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 #include <vector>
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
@@ -15,31 +16,23 @@ namespace tq {
 
 namespace {
 
-constexpr uint32_t guard0 = 0x89abcdef, guard1 = 0x01234567;
-constexpr uint32_t n_classes = 10;  // blocks of 64 bytes to 32 KB, their guard included
-constexpr uint32_t single = 10;     // larger blocks are taken one by one from the system's allocator,
-constexpr uint32_t mapped = 11;     // and really large ones as pages
-constexpr size_t mapped_size = size_t(4) << 20;
+constexpr uint64_t guard = 0x0123456789abcdef;  // before and behind the data of a block
+constexpr uint32_t small_guard = 0x89abcdef;    // before that of a small one
+constexpr size_t mapped_size = size_t(4) << 20;  // from here on blocks are pages of their own
 constexpr size_t align = 32;
 
-// Lies directly before the data. Another pair of guard words follows the data's capacity.
+// Lies directly before the data of a block that the system has given.
 struct alignas(32) s_header {
   uint64_t size;      // as asked for, rounded up to 8
   uint64_t capacity;
-  uint32_t size_class;
+  uint32_t is_mapped;
   uint32_t offset;    // from the start of the system's block
-  uint32_t guard[2];
+  uint64_t front;
 
   unsigned char* data() { return reinterpret_cast<unsigned char*>(this + 1); }
-  uint32_t* trailer() { return reinterpret_cast<uint32_t*>(data() + capacity); }
-  void seal() {
-    guard[0] = trailer()[0] = guard0;
-    guard[1] = trailer()[1] = guard1;
-  }
-  bool intact() {
-    return size_class <= mapped && guard[0] == guard0 && guard[1] == guard1 && capacity >= size &&
-           trailer()[0] == guard0 && trailer()[1] == guard1;
-  }
+  uint64_t& trailer() { return *reinterpret_cast<uint64_t*>(data() + capacity); }
+  void seal() { front = trailer() = guard; }
+  bool intact() { return front == guard && is_mapped <= 1 && capacity >= size && trailer() == guard; }
 };
 static_assert(sizeof(s_header) == align);
 
@@ -49,18 +42,6 @@ struct s_counters {
   int64_t current = 0, high = 0, allocs = 0, frees = 0;
 };
 s_counters counters;
-
-// The blocks of a class. Their storage is never given back, so their number is limited.
-struct s_class {
-  std::vector<s_header*> free;
-  size_t count = 0;
-};
-
-s_class& blocks(uint32_t size_class) {
-  // Kept beyond the end of the program's other objects, which release memory to it.
-  static auto* classes = new s_class[n_classes];
-  return classes[size_class];
-}
 
 // Pages for large blocks. The system takes longer to map and clear new pages than most operations need for the array
 // in them, so the last ones that were released are kept for the next array of about their size.
@@ -161,29 +142,21 @@ c_pages& pages() {
   return *all;
 }
 
-// Takes a block from the system. Its place and its capacity are in the header.
-s_header* take_system_block(size_t size) {
+// Takes a block from the system. Null: there is no memory for it.
+s_header* try_block(size_t size) {
+  s_header* h;
   if (size < mapped_size) {
     char* start = pages().backed(size) ? static_cast<char*>(malloc(size + overhead)) : nullptr;
-    if (!start) c_util::no_memory();
+    if (!start) return nullptr;
     auto offset = uint32_t(-reinterpret_cast<uintptr_t>(start) % align);
-    auto* h = reinterpret_cast<s_header*>(start + offset);
-    h->capacity = size;
-    h->size_class = single;
-    h->offset = offset;
-    return h;
+    h = reinterpret_cast<s_header*>(start + offset);
+    *h = {size, size, false, offset, 0};
+  } else {
+    c_pages::s_range r = size < SIZE_MAX / 4 ? pages().take(size + overhead) : c_pages::s_range{};
+    if (!r.start) return nullptr;
+    h = reinterpret_cast<s_header*>(r.start);
+    *h = {size, r.size - overhead, true, 0, 0};
   }
-  c_pages::s_range r = size < SIZE_MAX / 4 ? pages().take(size + overhead) : c_pages::s_range{};
-  if (!r.start) c_util::no_memory();
-  auto* h = reinterpret_cast<s_header*>(r.start);
-  h->capacity = r.size - overhead;
-  h->size_class = mapped;
-  return h;
-}
-
-s_header* alloc_block(size_t size) {
-  s_header* h = take_system_block(size);
-  h->size = size;
   h->seal();
   ++counters.allocs;
   counters.current += int64_t(size + overhead);
@@ -191,36 +164,114 @@ s_header* alloc_block(size_t size) {
   return h;
 }
 
+s_header* alloc_block(size_t size) {
+  s_header* h = try_block(size);
+  if (!h) c_util::no_memory();
+  return h;
+}
+
 void free_block(s_header* h) {
   ++counters.frees;
   counters.current -= int64_t(h->size + overhead);
-  if (h->size_class == mapped) pages().give({reinterpret_cast<char*>(h), h->capacity + overhead});
+  if (h->is_mapped) pages().give({reinterpret_cast<char*>(h), h->capacity + overhead});
   else ::free(reinterpret_cast<char*>(h) - h->offset);
 }
 
-// Cuts a new system block into blocks of a class. False when the class has all that it may have.
-bool grow_class(uint32_t size_class) {
-  s_class& c = blocks(size_class);
-  const size_t block = size_t(64) << size_class;
-  if (c.count * block >= size_t(16) << 20) return false;
-  const size_t step = sizeof(s_header) + block;
-  const size_t n = size_class < 6 ? 128 : 32, count = c.count + n;
-  if (c.free.capacity() < count) c.free.reserve(2 * count);  // so that releasing a block never needs memory
-  unsigned char* at = alloc_block(n * step)->data();
-  for (size_t i = n; i-- > 0;) {
-    auto* h = reinterpret_cast<s_header*>(at + i * step);
-    h->capacity = block - 8;
-    h->size_class = size_class;
-    c.free.push_back(h);
-  }
-  c.count = count;
-  return true;
-}
+// Small blocks, up to 32 KB, are parts of slabs. This lies directly before their data.
+struct s_small {
+  uint32_t size : 12;   // as asked for, in units of 8 bytes
+  uint32_t place : 20;  // of the data in the slab, in units of 32 bytes
+  uint32_t front;
 
-s_header* checked_header(void* p) {
-  auto* h = static_cast<s_header*>(p) - 1;
-  if (!h->intact()) throw c_error(err_corrupted_memory, 0, int(h->size));
-  return h;
+  unsigned char* data() { return reinterpret_cast<unsigned char*>(this + 1); }
+  s_small*& next() { return *reinterpret_cast<s_small**>(data()); }  // while it is free
+};
+
+// A system block that is cut into blocks of one size.
+struct s_slab {
+  s_slab *previous, *next;  // of those with free blocks
+  s_small* free;            // what has been released
+  uint32_t size_class;
+  uint32_t n, n_touched, n_used;  // blocks in all, those that ever were in use, and those that are
+
+  size_t step() const { return align << size_class; }
+  size_t capacity() const { return step() - sizeof(s_small) - sizeof guard; }
+  uint64_t& trailer(s_small* block) { return *reinterpret_cast<uint64_t*>(block->data() + capacity()); }
+  bool is_full() const { return n_used == n; }
+
+  s_small* take() {
+    ++n_used;
+    if (free) return std::exchange(free, free->next());
+    const size_t place = 2 * align + n_touched++ * step();
+    auto* block = reinterpret_cast<s_small*>(reinterpret_cast<char*>(this) + place) - 1;
+    block->place = uint32_t(place / align);
+    return block;
+  }
+  void give(s_small* block) {
+    --n_used;
+    block->front = 0;  // a second release is noticed
+    block->next() = std::exchange(free, block);
+  }
+};
+static_assert(sizeof(s_slab) + sizeof(s_small) <= 2 * align);
+
+// The slabs for one size of blocks.
+class c_slabs {
+public:
+  static constexpr uint32_t n_classes = 11;
+  static c_slabs& of(uint32_t size_class) {
+    // Kept beyond the end of the program's other objects, which release memory to it.
+    static auto* all = new c_slabs[n_classes];
+    return all[size_class];
+  }
+
+  s_slab* with_room(uint32_t size_class) {
+    if (!m_first) add(size_class);
+    return m_first;
+  }
+  void link(s_slab* slab) {
+    slab->previous = nullptr;
+    slab->next = m_first;
+    if (m_first) m_first->previous = slab;
+    m_first = slab;
+  }
+  void unlink(s_slab* slab) {
+    (slab->previous ? slab->previous->next : m_first) = slab->next;
+    if (slab->next) slab->next->previous = slab->previous;
+  }
+  // Gives back an unused slab, unless it is the only one with room: its blocks may come and go.
+  void drop(s_slab* slab) {
+    if (m_first == slab && !slab->next) return;
+    unlink(slab);
+    --m_n;
+    free_block(reinterpret_cast<s_header*>(slab) - 1);
+  }
+
+private:
+  // Whoever needs many gets large ones: the system provides their pages much faster.
+  void add(uint32_t size_class) {
+    s_header* h = m_n ? try_block(mapped_size) : nullptr;
+    if (!h) h = alloc_block(size_t(256) << 10);
+    auto* slab = reinterpret_cast<s_slab*>(h->data());
+    *slab = {nullptr, nullptr, nullptr, size_class, 0, 0, 0};
+    slab->n = uint32_t((h->size - 2 * align) / slab->step());
+    ++m_n;
+    link(slab);
+  }
+
+  s_slab* m_first = nullptr;  // of those with room
+  size_t m_n = 0;
+};
+
+[[noreturn]] void report_damage(size_t size) { throw c_error(err_corrupted_memory, 0, int(size)); }
+
+void free_small(s_small* block) {
+  auto* slab = reinterpret_cast<s_slab*>(block->data() - block->place * align);
+  if (slab->trailer(block) != guard) report_damage(block->size * 8);
+  c_slabs& slabs = c_slabs::of(slab->size_class);
+  if (slab->is_full()) slabs.link(slab);
+  slab->give(block);
+  if (!slab->n_used) slabs.drop(slab);
 }
 
 }  // namespace
@@ -235,19 +286,21 @@ void c_util::give_back() { pages().give_back(); }
 void* c_util::alloc(size_t size, size_t& capacity) {
   size_t rounded = (size + 7) & ~size_t(7);
   if (rounded < size) no_memory();
-  auto size_class = uint32_t(std::max(int(std::bit_width(rounded + 7)) - 6, 0));
-  if (size_class >= n_classes || (blocks(size_class).free.empty() && !grow_class(size_class))) {
+  const auto size_class = uint32_t(std::bit_width((rounded + sizeof(s_small) + sizeof guard - 1) / align));
+  if (size_class >= c_slabs::n_classes) {
     s_header* h = alloc_block(rounded);
     capacity = h->capacity;
     return h->data();
   }
-  auto& list = blocks(size_class).free;
-  s_header* h = list.back();
-  list.pop_back();
-  h->size = rounded;
-  h->seal();
-  capacity = h->capacity;
-  return h->data();
+  c_slabs& slabs = c_slabs::of(size_class);
+  s_slab* slab = slabs.with_room(size_class);
+  s_small* block = slab->take();
+  if (slab->is_full()) slabs.unlink(slab);
+  block->size = uint32_t(rounded / 8);
+  block->front = small_guard;
+  slab->trailer(block) = guard;
+  capacity = slab->capacity();
+  return block->data();
 }
 
 void* c_util::alloc(size_t size) {
@@ -256,10 +309,11 @@ void* c_util::alloc(size_t size) {
 }
 
 void c_util::free(void* p) {
-  s_header* h = checked_header(p);
-  if (h->size_class >= n_classes) return free_block(h);
-  h->guard[0] = 0;  // a second release is noticed
-  blocks(h->size_class).free.push_back(h);
+  auto* block = static_cast<s_small*>(p) - 1;
+  if (block->front == small_guard) return free_small(block);
+  auto* h = static_cast<s_header*>(p) - 1;
+  if (!h->intact()) report_damage(h->size);
+  free_block(h);
 }
 
 void* c_util::alloc32(size_t size) {

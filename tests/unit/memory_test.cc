@@ -11,7 +11,7 @@
 using namespace tq;
 
 TEST(Memory, EveryBlockIsAlignedUsableToItsCapacityAndGuardedBehindIt) {
-  for (size_t size : {0, 1, 248, 249, 4088, 32760, 32761, 1000000}) {
+  for (size_t size : {0, 16, 17, 4080, 32752, 32753, 1000000}) {
     size_t capacity;
     auto* p = static_cast<unsigned char*>(c_util::alloc(size, capacity));
     ASSERT_EQ(reinterpret_cast<uintptr_t>(p) % 32, 0u);
@@ -28,7 +28,7 @@ TEST(Memory, EveryBlockIsAlignedUsableToItsCapacityAndGuardedBehindIt) {
     }
     p[capacity] = guard;
     c_util::free(p);
-    if (size <= 32760) {
+    if (size <= 32752) {
       EXPECT_THROW(c_util::free(p), c_error);  // a second time
     }
   }
