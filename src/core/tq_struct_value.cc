@@ -198,6 +198,11 @@ static const c_data* as_stored(const c_data* src, const c_data& proto, c_data& c
 static void store_field(const c_struct_field& field, const c_data* src, char* element) {
   const c_data& proto = field.proto;
   char* to = element + field.offset;
+  const c_data::s_type& type = c_data::ms_types[proto.type];
+  if (proto.is_scalar() && src->is_scalar() && src->type == proto.type && type.is_plain) {
+    std::memcpy(to, src->data(), type.size);
+    return;
+  }
   if (proto.is_scalar()) src->check_size_one();
   if (src->nelem() > proto.nelem()) throw c_error(err_size_mismatch);
   if (src->is_scalar()) spread(proto.nelem(), src, proto, to);

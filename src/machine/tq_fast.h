@@ -130,6 +130,15 @@ inline c_data* follow(c_data* c) {
 
 inline unsigned element_size(const c_data* array) { return c_data::ms_types[array->type].size; }
 
+// *pointer, whose heap variable is looked up when it is used.
+inline bool fast_deref(const c_data* pointer, c_data* result) {
+  if (form(pointer) != scalar_of(c_data::POINTER) || !pointer->value.pt.id || !is_free(result)) return false;
+  result->header = (result->header & 0xffff0000u) | c_data::UNDEFINED | (c_data::UNDEF | c_data::PTR) << 8;
+  result->kind = 0;
+  result->heap_id = uint32_t(pointer->value.pt.id);
+  return true;
+}
+
 // Copies one element of a plain type.
 inline void copy_element(void* to, const void* from, unsigned size) {
   switch (size) {
@@ -144,7 +153,8 @@ inline void copy_element(void* to, const void* from, unsigned size) {
 // The value of an index of a common kind, or -1.
 inline int32_t index_value(const c_data* index) {
   if (form(index) == scalar_of(c_data::LONG)) return index->value.i4;
-  return form(index) == scalar_of(c_data::INT) ? index->value.i2 : -1;
+  if (form(index) == scalar_of(c_data::INT)) return index->value.i2;
+  return form(index) == scalar_of(c_data::BYTE) ? index->value.u1 : -1;
 }
 
 inline bool has_plain_elements(const c_data* array) {
@@ -181,25 +191,29 @@ inline bool fast_write(c_data* array, int32_t i, const c_data* value) {
   return true;
 }
 
-// The place of the number that a tag instruction means in this structure, or null: another case. The instruction has
-// found the field before, and remembers its form and offset beside the structure's id.
-inline char* fast_field(const arch::t_rcode* pc, const c_data* structure) {
-  const arch::t_rcode& field = pc[4];
+// The unit in which a tag instruction remembers the last field that it has found: one of a structure, one of an object.
+inline const arch::t_rcode& field_unit(const arch::t_rcode* pc, const c_data* base) {
+  return pc[base->type == c_data::OBJREF ? 5 : 4];
+}
+
+// The place of the value that such a unit means in this structure, or null: another case. The form and the offset of the
+// field stand beside the structure's id.
+inline char* fast_field(const arch::t_rcode& field, const c_data* structure) {
   const bool is_there = structure->type == c_data::STRUCT && structure->flags == (c_data::SCALAR | c_data::ALLOC) &&
                         structure->kind == field.cache >> 32 && field.word1 && structure->segment != c_data::seg_temp;
   return is_there ? static_cast<char*>(structure->value.mem.ptr) + field.word0 : nullptr;
 }
-inline bool fast_get(const arch::t_rcode* pc, const c_data* structure, c_data* result) {
-  const char* const at = fast_field(pc, structure);
+inline bool fast_get(const arch::t_rcode& field, const c_data* structure, c_data* result) {
+  const char* const at = fast_field(field, structure);
   if (!at || !is_free(result)) return false;
-  const auto type = c_data::e_type(pc[4].word1 & 0xff);
+  const auto type = c_data::e_type(field.word1 & 0xff);
   copy_element(&result->value, at, c_data::ms_types[type].size);
   set_form(result, type);
   return true;
 }
-inline bool fast_set(const arch::t_rcode* pc, const c_data* structure, const c_data* value) {
-  char* const at = fast_field(pc, structure);
-  if (!at || structure->access || structure->segment == c_data::seg_const || form(value) != pc[4].word1) return false;
+inline bool fast_set(const arch::t_rcode& field, const c_data* structure, const c_data* value) {
+  char* const at = fast_field(field, structure);
+  if (!at || structure->access || structure->segment == c_data::seg_const || form(value) != field.word1) return false;
   copy_element(at, &value->value, c_data::ms_types[value->type].size);
   return true;
 }

@@ -134,21 +134,28 @@ void c_machine::heap_free(unsigned id) {
   session->heap_free.push_back(slot);
 }
 
+c_data* c_machine::s_state::heap_variable(uint32_t id) const {
+  const uint32_t slot = id < session->heap_ids.size() ? session->heap_ids[id] & slot_bits : 0;
+  return slot ? &session->heap_cells[slot] : nullptr;
+}
+
 bool c_machine::heap_valid(unsigned id, c_data::e_segment segment) const {
-  if (!id || id >= session->heap_ids.size() || !session->heap_ids[id]) return false;
-  return session->heap_cells[session->heap_ids[id] & slot_bits].segment == segment;
+  const c_data* const v = m->heap_variable(id);
+  return v && v->segment == segment;
 }
 
 c_data* c_machine::obj_addr(unsigned id, int position) {
   if (!id) throw c_error(err_null_object, position);
-  if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_object, position);
-  return &session->heap_cells[session->heap_ids[id] & slot_bits];
+  c_data* const v = m->heap_variable(id);
+  if (!v) throw c_error(err_invalid_object, position);
+  return v;
 }
 
 c_data* c_machine::ptr_addr(unsigned id, int position) {
   if (!id) throw c_error(err_null_pointer, position);
-  if (id >= session->heap_ids.size() || !session->heap_ids[id]) throw c_error(err_invalid_pointer, position);
-  return &session->heap_cells[session->heap_ids[id] & slot_bits];
+  c_data* const v = m->heap_variable(id);
+  if (!v) throw c_error(err_invalid_pointer, position);
+  return v;
 }
 
 uint32_t c_machine::s_state::heap_id(const c_data* cell) const { return id_of(session, cell); }

@@ -171,7 +171,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(4);
     }
     OP(op_deref) {
-      deref(CELL(2), CELL(3));
+      if (!fast_deref(follow(CELL(2)), CELL(3))) deref(CELL(2), CELL(3));
       NEXT(4);
     }
     OP(op_free) {
@@ -225,7 +225,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     COMPARE_SET(le)
     COMPARE_SET(lt)
     OP(op_case_test) {
-      if (case_differs(CELL(2), CELL(3))) JUMP(5);
+      int differs = fast_compare<op_ne>(CELL(2), CELL(3));
+      if (differs < 0) differs = case_differs(CELL(2), CELL(3));
+      if (differs) JUMP(5);
       NEXT(6);
     }
     OP(op_case_none) throw c_error(err_no_case_match);
@@ -328,8 +330,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
     }
 
     OP(op_rsub_1) {
-      const c_data *array = follow(CELL(2)), *index = follow(CELL(3));
-      if (!fast_read(array, fast_place(array, index), follow(CELL(4)))) access(pc);
+      c_data *const base = follow(CELL(2)), *const array = holder(base);
+      if (!fast_read(array, fast_place(array, follow(CELL(3))), follow(CELL(4)))) access(pc);
+      else if (array != base) base->reset_if_tmp();
       NEXT(5);
     }
     OP(op_rsub_2) {
@@ -338,8 +341,9 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(6);
     }
     OP(op_lsub_1) {
-      c_data* const array = follow(CELL(2));
+      c_data *const base = follow(CELL(2)), *const array = holder(base);
       if (!fast_write(array, fast_place(array, follow(CELL(3))), follow(CELL(4)))) access(pc);
+      else if (array != base) base->reset_if_tmp();
       NEXT(5);
     }
     OP(op_lsub_2) {
@@ -349,11 +353,15 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(6);
     }
     OP(op_get_tag_name) {
-      if (!fast_get(pc, follow(CELL(2)), follow(CELL(6)))) access(pc);
+      c_data *const base = follow(CELL(2)), *const structure = holder(base);
+      if (!fast_get(field_unit(pc, base), structure, follow(CELL(6)))) access(pc);
+      else if (structure != base) base->reset_if_tmp();
       NEXT(7);
     }
     OP(op_set_tag_name) {
-      if (!fast_set(pc, follow(CELL(2)), follow(CELL(6)))) access(pc);
+      c_data *const base = follow(CELL(2)), *const structure = holder(base);
+      if (!fast_set(field_unit(pc, base), structure, follow(CELL(6)))) access(pc);
+      else if (structure != base) base->reset_if_tmp();
       NEXT(7);
     }
     OP(op_struct_named) OP(op_struct_named_tags) OP(op_struct_anon)

@@ -205,6 +205,16 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
     return c->flags & (c_data::REF | c_data::PTR) ? machine->un_ref_ptr(c, position) : c;
   }
 
+  // The cell behind *pointer and behind an object, from which fields and elements are taken. What is gone, and what
+  // belongs to a temporary, is left to those who tell errors and release it.
+  c_data* holder(c_data* base) const {
+    const bool is_object = base->type == c_data::OBJREF && base->flags == c_data::SCALAR &&
+                           base->segment != c_data::seg_temp;
+    if (!is_object && !(base->flags & c_data::PTR)) return base;
+    c_data* const v = heap_variable(is_object ? base->value.ob.id : base->heap_id);
+    return v ? v : base;
+  }
+
   // ---- slow parts of instructions (tq_ops.cc) ----
   void assign(c_data* from, c_data* to);
   void assign_read(c_data* from, c_data* to);
@@ -313,6 +323,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   uint32_t new_object(c_data* class_name);
   bool destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
   uint32_t heap_id(const c_data* cell) const;  // 0: no heap variable
+  c_data* heap_variable(uint32_t id) const;    // null: there is none
   bool begin_destruction(uint32_t id);
   void break_off_destruction(uint32_t id);
   void drop_destroys(int frame);

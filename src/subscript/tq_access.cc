@@ -151,7 +151,7 @@ void c_access::store_field(c_data* structure, unsigned field, const c_data* valu
 }
 
 // The instruction's spare units remember the last structure with its field: one those of plain structures, one those
-// of objects, whose class has let the running routine in. The former also tells the run loop where a number lies.
+// of objects, whose class has let the running routine in. They also tell the run loop where a plain value lies.
 unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index) {
   arch::t_rcode& unit = const_cast<arch::t_rcode*>(site)[is_object ? 5 : 4];
   uint64_t& cache = unit.cache;
@@ -163,10 +163,10 @@ unsigned c_access::field(const arch::t_rcode* site, unsigned sid, bool is_object
     throw c_error(err_invalid_tag, *site[3].name);
   if (is_object && !m_machine->obj_access(sid)) throw c_error(err_object_access, 1);
   cache = uint64_t(sid) << 32 | found;
-  if (by_name && !is_object) {
+  if (by_name) {
     const c_struct_field& f = c_data::ms_strucs->values[sid]->fields[found];
     unit.word0 = uint32_t(f.offset);
-    unit.word1 = !f.proto.shape() && f.proto.type <= c_data::DCOMPLEX ? scalar_of(f.proto.type) : 0;
+    unit.word1 = !f.proto.shape() && c_data::ms_types[f.proto.type].is_plain ? scalar_of(f.proto.type) : 0;
   }
   return by_name ? found : index;
 }

@@ -24,6 +24,8 @@ inline std::vector<uint32_t> ids_of(const c_data* v, c_data::e_type type, bool c
 
 inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment segment, bool cast_key,
                           c_data* count) {
+  if (a.count && !count && !cast_key && a.args[0]->type == type && a.args[0]->is_scalar())
+    return a.result->set_u1(is_live(a, a.args[0]->value.u4));
   std::vector<uint32_t> live;
   if (count || !a.count)
     for (uint32_t id = 1; id < a.session->heap_ids.size(); ++id)
