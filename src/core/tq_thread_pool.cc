@@ -144,8 +144,9 @@ void c_thread_pool::need_scratch() {
 bool c_thread_pool::stays_here(const s_chunk_chain& chain) const {
   int32_t n = chain.nelem;
   if (m_nthread == 1 || (m_min_elts && n < m_min_elts) || (m_max_elts && n > m_max_elts)) return true;
-  if (chain.nchunk <= 1) return n < chain.limit;
-  return n < int32_t(chain.limit / std::sqrt(std::sqrt((long double)chain.nchunk)));
+  // n < limit / nchunk ^ 0.25, without roots: most calls are for a few elements.
+  const double part = double(n) / chain.limit, square = part * part;
+  return square * square * chain.nchunk < 1;
 }
 
 void c_thread_pool::run(s_chunk_chain* chain) {

@@ -364,10 +364,19 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       else if (structure != base) base->reset_if_tmp();
       NEXT(7);
     }
+    OP(op_sel_1) {
+      c_data* cells[] = {CELL(2), CELL(3), CELL(4)};
+      access(pc, cells, 3);
+      NEXT(5);
+    }
+    OP(op_sel_tag_name) {
+      c_data* cells[] = {CELL(2), CELL(6)};
+      access(pc, cells, 2);
+      NEXT(7);
+    }
     OP(op_struct_named) OP(op_struct_named_tags) OP(op_struct_anon)
-    OP(op_sel_sub) OP(op_sel_level) OP(op_sel_1) OP(op_sel_lo) OP(op_sel_lohi) OP(op_sel_lostep)
-    OP(op_sel_lohistep) OP(op_sel_star_i) OP(op_sel_i_star) OP(op_sel_2) OP(op_sel_vals) OP(op_sel_tag_name)
-    OP(op_sel_tag_index) OP(op_sel_sep)
+    OP(op_sel_sub) OP(op_sel_level) OP(op_sel_lo) OP(op_sel_lohi) OP(op_sel_lostep) OP(op_sel_lohistep)
+    OP(op_sel_star_i) OP(op_sel_i_star) OP(op_sel_2) OP(op_sel_vals) OP(op_sel_tag_index) OP(op_sel_sep)
     OP(op_rsub) OP(op_rsub_all) OP(op_rsub_lo) OP(op_rsub_lohi) OP(op_rsub_lostep) OP(op_rsub_lohistep)
     OP(op_rsub_2as) OP(op_rsub_2sa) OP(op_rsub_vals) OP(op_get_tag_index)
     OP(op_lsub) OP(op_lsub_all) OP(op_lsub_lo) OP(op_lsub_lohi) OP(op_lsub_lostep) OP(op_lsub_lohistep)

@@ -32,9 +32,23 @@ int fast_relation(int opcode, const c_data* l, const c_data* r) {
 
 }  // namespace
 
+static bool are_texts(const c_data* l, const c_data* r) {
+  constexpr uint32_t text = c_data::STRING | (c_data::SCALAR | c_data::ALLOC) << 8;
+  return form(l) == text && form(r) == text;
+}
+
+static bool differ(c_data* text, c_data* other) {
+  const bool differs = *text->value.sg != *other->value.sg;
+  text->reset_if_tmp();
+  other->reset_if_tmp();
+  return differs;
+}
+
 bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
-  const int holds = fast_relation(opcode, follow(left), follow(right));
+  c_data *const l = follow(left), *const r = follow(right);
+  const int holds = fast_relation(opcode, l, r);
   if (holds >= 0) return holds;
+  if ((opcode == op_eq || opcode == op_ne) && are_texts(l, r)) return differ(l, r) == (opcode == op_ne);
   c_data* result = &temporaries[0];
   const t_binary compare = relations[opcode - op_eq];
   (machine->*compare)(left, right, result);
@@ -240,8 +254,6 @@ bool c_machine::s_state::condition(c_data* c, int opcode) {
 }
 
 bool c_machine::s_state::case_differs(c_data* selector, c_data* value) {
-  const int differs = fast_compare<op_ne>(selector, value);
-  if (differs >= 0) return differs;
   selector = read(selector, 1);
   value = read(value, 2);
   // The selector serves every branch, but the operator would use up a temporary.
@@ -251,6 +263,7 @@ bool c_machine::s_state::case_differs(c_data* selector, c_data* value) {
     explicit s_keep(c_data* c) : cell(c), segment(c->segment) { c->segment = c_data::seg_local; }
     ~s_keep() { cell->segment = segment; }
   } keep(selector);
+  if (are_texts(selector, value)) return differ(selector, value);
   c_data* result = &temporaries[0];
   machine->bin_minor_ne(selector, value, result);
   if (result->is_array()) {
@@ -293,8 +306,7 @@ void c_machine::s_state::access(const t_rcode* pc) {
     }
   }
   if (layout.has_trailing) ops[n++] = cell(pc[length - 1]);
-  top->pc = pc;
-  machine->access_op(pc, ops, n);
+  access(pc, ops, n);
 }
 
 // ---- FOR loops ----

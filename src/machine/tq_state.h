@@ -165,7 +165,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   c_aside<s_catch> catches{n_aside};     // CATCH points
   c_aside<s_ref_extra> refs{n_aside};    // keywords to hand on
   c_aside<s_destroy> destroys{n_aside};  // objects that OBJ_DESTROY has still to destroy
-  std::deque<s_level> levels;
+  c_fixed_vector<s_level> levels;
   int depth = 0;             // levels in use
   c_sys_call* failed = nullptr;  // the built-in routine that the error comes from
   int n_runs = 0;            // runs on the C++ stack
@@ -233,6 +233,10 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   bool case_differs(c_data* selector, c_data* value);
   void assign_if(c_data* from, c_data* to);
   void access(const arch::t_rcode* pc);
+  void access(const arch::t_rcode* pc, c_data** cells, int n) {
+    top->pc = pc;
+    machine->access_op(pc, cells, n);
+  }
   void report_math();
   void at_line(arch::t_rcode* pc);
   [[noreturn]] void interrupt();
