@@ -1,5 +1,8 @@
 // Contour lines: where the surface over a grid crosses the levels, cell by cell.
+#include <algorithm>
 #include <cmath>
+#include <vector>
+
 #include "graphics/tq_plot.h"
 
 namespace tq {
@@ -54,6 +57,54 @@ int next_crossed(const s_grid& grid, int i, int j, double level) {
   return i;
 }
 
+// The pieces of one level, put together to lines: their dashes go on from cell to cell, and thick ones have no gaps.
+class c_contour_lines {
+public:
+  void add(s_point3 a, s_point3 b) { m_ends.insert(m_ends.end(), {a, b}); }
+
+  // First the lines that end somewhere, from there on, then the closed ones.
+  template <class F>
+  void draw(c_device& device, F&& draw_piece) {
+    m_order.resize(m_ends.size());
+    for (size_t i = 0; i < m_order.size(); ++i) m_order[i] = int(i);
+    std::sort(m_order.begin(), m_order.end(), is_before{m_ends});
+    m_is_drawn.assign(m_ends.size() / 2, false);
+    for (const bool is_closed : {false, true})
+      for (const int start : m_order) {
+        if (m_is_drawn[start / 2] || (!is_closed && next(start) >= 0)) continue;
+        device.begin_path();
+        device.begin_path();
+        for (int end = start; end >= 0; end = next(end ^ 1)) {
+          draw_piece(m_ends[end], m_ends[end ^ 1]);
+          m_is_drawn[end / 2] = true;
+        }
+        device.end_path();
+        device.end_path();
+      }
+    m_ends.clear();
+  }
+
+private:
+  struct is_before {
+    const std::vector<s_point3>& ends;
+    bool operator()(int a, int b) const {
+      return ends[a].x < ends[b].x || (ends[a].x == ends[b].x && ends[a].y < ends[b].y);
+    }
+  };
+
+  // The end of another piece at the same point that isn't drawn yet, or -1.
+  int next(int end) const {
+    const auto [first, last] = std::equal_range(m_order.begin(), m_order.end(), end, is_before{m_ends});
+    for (auto i = first; i != last; ++i)
+      if (*i / 2 != end / 2 && !m_is_drawn[*i / 2]) return *i;
+    return -1;
+  }
+
+  std::vector<s_point3> m_ends;  // two for each piece
+  std::vector<int> m_order;      // the ends by their places
+  std::vector<bool> m_is_drawn;  // the pieces
+};
+
 }  // namespace
 
 void c_plot_data::contour() {
@@ -61,8 +112,9 @@ void c_plot_data::contour() {
   use_data_pen();
   const s_grid grid(*this);
   const bool at_level = m_t3d && !m_zvalue_set;
+  const bool is_joined = m_linestyle || m_thick > 1;
+  c_contour_lines lines;
   const auto draw = [&](s_point3 a, s_point3 b) {
-    if (a.x == b.x && a.y == b.y) return;  // a single corner on the level
     m_device->cvt_dat2nor(a.x, a.y, a.z);
     m_device->cvt_dat2nor(b.x, b.y, b.z);
     m_device->line_nor(a.x, a.y, at_level ? a.z : m_zvalue, b.x, b.y, at_level ? b.z : m_zvalue);
@@ -74,9 +126,13 @@ void c_plot_data::contour() {
       for (int i = next_crossed(grid, 1, j, level); i < grid.nx; i = next_crossed(grid, i + 1, j, level)) {
         s_point3 p[4];
         const int n = crossings(grid, i, j, level, p);
-        if (n > 1) draw(p[0], p[1]);
-        if (n > 3) draw(p[2], p[3]);
+        for (int k = 1; k < n; k += 2) {
+          if (p[k - 1].x == p[k].x && p[k - 1].y == p[k].y) continue;  // a single corner on the level
+          if (is_joined) lines.add(p[k - 1], p[k]);
+          else draw(p[k - 1], p[k]);
+        }
       }
+    lines.draw(*m_device, draw);
   }
 }
 
