@@ -7,7 +7,7 @@
 //   tq_plot_image.cc    polyfill, xyouts, tv
 //   tq_plot_contour.cc  contour
 //   tq_plot_surface.cc  surface, shade_surf
-//   tq_plot_beside.cc   texts of axes that are seen from the side
+//   tq_plot_beside.cc   draw_axes_beside, texts of axes that are seen from the side
 //   tq_plot_t3d.cc      c_plot_t3d
 //
 // Interpreter thread only.
@@ -32,6 +32,7 @@ public:
   void scale(double sx, double sy, double sz);
   void rotate(double ax, double ay, double az);  // radians, about x, then y, then z
   void fit_cube();  // the unit cube seen through the matrix fills the unit cube
+  bool is_turned() const { return m_matrix[1] || m_matrix[2] || m_matrix[4] || m_matrix[6]; }  // out of the plane
   void view(double ax, double az);  // how surfaces are seen: turned by these degrees, then fitted
 };
 
@@ -70,8 +71,9 @@ public:
   // A zn from 0 on replaces the normal z.
   void draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
-  double title_distance() const;  // from the y axis to its title
+  double m_title_distance = 0;  // to a title below or left of the axis; 0: there is none
   void place_title(double room);  // finds that distance, in the room beside the axis
+  static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards
   // A text beside an axis that is seen from the side: its middle, size and the box that it fills, all in heights of the
   // surface. The title stands behind the labels at the given point of the axis.
   struct s_text_beside {
@@ -99,7 +101,6 @@ private:
   double to_width(double distance) const;
   double seen_distance(const double* from, const double* to) const;
   int distinct_minor(const double* tick, const double* next) const;
-  double m_title_distance = 0;  // 0: the usual one
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
@@ -120,7 +121,7 @@ public:
   int m_psym = 0;            // -10 to 10; a negative one draws symbols and lines
   int m_axis_name = 0;       // AXIS: 'X', 'Y' or 'Z', else nothing is drawn
   int m_axis_up = 0;         // AXIS: marks point in the positive direction
-  int m_save = 0;            // AXIS: the new scaling stays
+  int m_save = 0;            // AXIS: the new scaling stays; SURFACE, SHADE_SURF: the view does
   int m_n_colors = 0;        // CONTOUR: of m_c_colors, 0 none
   int m_t3d = 0;             // T3D was given
   int m_zvalue_set = 0;      // ZVALUE was given
@@ -166,6 +167,8 @@ public:
   void use_matrix();
   void use_thin_pen();
   void use_data_pen();
+  // All axes, x and y or z as well, with their titles, as they are seen from the side.
+  void draw_axes_beside(int n_axes);
   // The frame of PLOT and CONTOUR. False when nothing else is to be drawn.
   bool draw_frame();
   // Its parts, for frames with other axes: place on the page, scalings, erasing, matrix and thin pen; then one axis with
@@ -174,7 +177,7 @@ public:
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
   void draw_title();  // of the whole plot; it always faces the reader
-  void draw_extra_title(c_device::e_axis axis);  // of the axis that AXIS draws
+  double extra_title_edge(c_device::e_axis axis) const;
 
   // The device's scaling of an axis to and from !X, !Y or !Z.
   void save_axis(c_device::e_axis axis, double w0, double w1);

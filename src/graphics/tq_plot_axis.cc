@@ -296,24 +296,22 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
 
 // From the axis to its labels, which lie below or left of it, behind marks that point there.
 double c_plot_axis::label_gap() const {
-  const double outwards = m_is_high[0] ? m_mark_len : -m_mark_len;
-  const double size = 0.01 * (m_charsize ? m_charsize : 1);
-  return (m_xyz == c_device::AXIS_X ? size : to_width(size)) + (outwards > 0 && outwards < 1 ? outwards : 0);
+  const double size = 0.01 * (m_charsize ? m_charsize : 1), inwards = m_is_high[0] ? -m_mark_len : m_mark_len;
+  return (m_xyz == c_device::AXIS_X ? size : to_width(size)) + outer_length(inwards);
 }
 
 // Distances grow with the texts, across not in the same measure as up.
 double c_plot_axis::to_width(double distance) const { return distance * m_device->m_texts.x / m_device->m_texts.y; }
 
-double c_plot_axis::title_distance() const { return m_title_distance ? m_title_distance : to_width(0.07 * m_charsize); }
-
-// Behind long labels the title moves outwards, as far as there is room.
+// Behind long labels the title of a y axis moves outwards, as far as there is room.
 void c_plot_axis::place_title(double room) {
-  m_title_distance = 0;
   m_mark_len = m_ticklen;
+  m_title_distance = label_gap() + 0.025 * m_charsize;
+  if (m_xyz == c_device::AXIS_X) return;
   double width = 0;
   if (!(m_style & hidden))
     for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
-  const double shape = m_device->normal_shape(), least = title_distance();
+  const double shape = m_device->normal_shape(), least = to_width(0.07 * m_charsize);
   const double wanted = (0.015 * m_charsize * width / shape + label_gap()) / 0.94;
   m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
 }
@@ -325,7 +323,7 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize)), gap = 0;
     if (m_xyz != c_device::AXIS_X) {
-      const double left = m_device->m_texts.left, end = m_title.empty() ? left : here.at[0] - 0.94 * title_distance();
+      const double left = m_device->m_texts.left, end = m_title_distance ? here.at[0] - 0.94 * m_title_distance : left;
       if (here.at[0] > left) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
@@ -362,9 +360,10 @@ bool c_plot_axis::points_at_reader(const double* from, const double* to) const {
 
 // As many minor intervals between two ticks as one can tell apart.
 int c_plot_axis::distinct_minor(const double* tick, const double* next) const {
-  const double most = seen_distance(tick, next) / 0.4;
+  const double seen = seen_distance(tick, next) / 0.4, most = seen < 1000 ? seen : 1000;  // it may be no number
   int n = m_minor;
-  while (!m_log && n > 1 && n > most) n = n % 2 ? 1 : n / 2;
+  const int least = m_log ? 9 : 1;  // those of a decade lie closer and closer anyway
+  while (n > least && n > most) n = n % 2 ? least : n / 2;
   return n;
 }
 
@@ -429,11 +428,9 @@ void c_plot_data::load_axis(c_device::e_axis axis) {
   m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
 }
 
-// Where the plot has a title of its own, the other edge is free, or what lies between the window and the main title. If
-// that is too narrow, the title stands below the labels, within the window.
-void c_plot_data::draw_extra_title(c_device::e_axis axis) {
-  const c_plot_axis& a = m_axis[3];
-  if (a.m_title.empty() || axis == c_device::AXIS_Z) return;
+// The title of the axis that AXIS draws. Where the plot has a title of its own, the other edge is free, or what lies
+// between the window and the main title. If that is too narrow, the title stands below the labels, within the window.
+double c_plot_data::extra_title_edge(c_device::e_axis axis) const {
   const auto& texts = m_device->m_texts;
   const bool is_x = axis == c_device::AXIS_X, is_taken = !m_axis[axis].m_title.empty();
   const double height = 0.02 * texts.y;
@@ -443,8 +440,7 @@ void c_plot_data::draw_extra_title(c_device::e_axis axis) {
     const double window = sysvar<float>("Y", "WINDOW")[1], title = texts.top - 0.03 * texts.y;
     edge = title - window > 1.4 * height ? (window + title) / 2 : window - 2.5 * height;
   }
-  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52, 0,
-                        1, height, 5, is_x ? 0 : 90);
+  return edge;
 }
 
 // The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
@@ -461,12 +457,29 @@ void c_plot_data::axis() {
   const float* window = sysvar<float>(axis_names[which], "WINDOW");
   const double w0 = window[0], w1 = window[1];
   m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
+  const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
+  const bool has_title = !a.m_title.empty() && !is_z;
+  const double edge = extra_title_edge(which);
+  if (has_title && !is_x) {
+    double x = m_pos[0];
+    m_device->m_scale[0].cvt_dat2nor(x);
+    a.m_title_distance = std::max(x - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
+  }
+  a.m_is_aslant = m_t.is_turned();
   if (!(a.m_style & c_plot_axis::hidden)) {
     a.m_mark_len = m_axis_up ? a.m_ticklen : -a.m_ticklen;
-    const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
     a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   }
-  draw_extra_title(which);
+  if (a.m_is_aslant) {
+    const s_place first(a, a.m_min, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
+    const s_place last(a, a.m_max, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
+    double middle[3];
+    for (int i = 0; i < 3; ++i) middle[i] = (first.at[i] + last.at[i]) / 2;
+    if (!a.m_title.empty()) a.draw_beside(a.title_beside(middle));
+  } else if (has_title) {
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52,
+                          0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
+  }
   if (m_save) save_axis(which, w0, w1);
   else load_axis(which);
 }

@@ -1,5 +1,5 @@
-// Texts of axes that are seen from the side. In the plane of the plot they would be too slanted to be read, so they
-// face the reader, outside of what the axes enclose.
+// Axes that are seen from the side. In the plane of the plot their texts would be too slanted to be read, so they face
+// the reader, outside of what the axes enclose.
 #include <algorithm>
 #include <cmath>
 
@@ -83,6 +83,94 @@ c_plot_axis::s_text_beside c_plot_axis::title_beside(const double* point) const 
       room = std::max(room, off.extent(c_device::text_width(text) * label_height, label_height));
   const double gap = (m_title.empty() ? 1 : 3) * label_gap();
   return text_beside(m_title, point, height, gap + room, off.is_steep ? 90 : 0);
+}
+
+namespace {
+
+// The axes x and y go along the two lower edges of the ground, as it is seen, and z stands at their left end: so no
+// text lies on the surface. Where there is a choice, the nearer edge is taken, and then the low ends of the other axes.
+void place_axes(c_plot_data& p) {
+  struct s_corner {
+    double x, height;  // as it is seen
+  };
+  const auto corner = [&](bool x_is_high, bool y_is_high) {
+    const c_plot_axis &ax = p.m_axis[0], &ay = p.m_axis[1];
+    double x = x_is_high ? ax.m_max : ax.m_min, y = y_is_high ? ay.m_max : ay.m_min, z = p.m_axis[2].m_min;
+    p.m_device->cvt_dat2rot(x, y, z);
+    return s_corner{x, y - 1e-6 * z};
+  };
+  constexpr double slack = 1e-9;
+  bool x_is_high = false, y_is_high = false;
+  for (const auto& [x, y] : {std::pair(true, false), {false, true}, {true, true}})
+    if (corner(x, y).height < corner(x_is_high, y_is_high).height - slack) x_is_high = x, y_is_high = y;
+  p.m_axis[c_device::AXIS_X].m_is_high[0] = y_is_high;
+  p.m_axis[c_device::AXIS_Y].m_is_high[0] = x_is_high;
+  const bool is_across = corner(!x_is_high, y_is_high).x < corner(x_is_high, !y_is_high).x - slack;
+  bool* const z_is_high = p.m_axis[c_device::AXIS_Z].m_is_high;
+  z_is_high[0] = is_across != x_is_high;
+  z_is_high[1] = is_across == y_is_high;
+}
+
+// The titles of the axes stand at their middles.
+template <class F>
+void for_titles(c_plot_data& p, int n_axes, F&& use) {
+  double low[3], high[3];
+  for (int i = 0; i < 3; ++i) low[i] = p.m_axis[i].m_min, high[i] = p.m_axis[i].m_max;
+  p.m_device->cvt_dat2nor(low[0], low[1], low[2]);
+  p.m_device->cvt_dat2nor(high[0], high[1], high[2]);
+  low[2] = p.m_zvalue;
+  for (int i = 0; i < n_axes; ++i) {
+    const bool* is_high = p.m_axis[i].m_is_high;
+    double from[3], to[3], point[3];
+    for (int k = 0; k < 3; ++k) {
+      const bool stands_high = k != i && is_high[k - (k > i)];
+      from[k] = stands_high ? high[k] : low[k];
+      to[k] = k == i ? high[k] : from[k];
+      point[k] = (from[k] + to[k]) / 2;
+    }
+    if (p.m_axis[i].points_at_reader(from, to)) continue;
+    use(p.m_axis[i], p.m_axis[i].title_beside(point));
+  }
+}
+
+// Where titles would leave the plot's place on the surface, the whole plot shrinks.
+void make_room(c_plot_data& p) {
+  c_device& device = *p.m_device;
+  auto& texts = device.m_texts;
+  double (&region)[4] = device.m_region;
+  if (!device.m_region_set) std::copy_n((const double[]){1, 0, 1, 0}, 4, region);
+  const double shape = double(device.m_x_size) / device.m_y_size;
+  const auto fit = [](double& size, double& start, double& low_end, double& high_end, double low, double high) {
+    const double first = start + size * low_end, last = start + size * high_end, most = 0.2 * (last - first);
+    const double before = std::clamp(first - low, 0., most), behind = std::clamp(high - last, 0., most);
+    const double scale = (last - first - before - behind) / (last - first);
+    if (!(scale < 1)) return false;
+    start = first + before + (start - first) * scale;
+    size *= scale;
+    low_end = (first - start) / size;
+    high_end = (last - start) / size;
+    return true;
+  };
+  double left = INFINITY, right = -INFINITY, bottom = INFINITY, top = -INFINITY;
+  for_titles(p, 3, [&](const c_plot_axis&, const c_plot_axis::s_text_beside& t) {
+    left = std::min(left, (t.x - t.width / 2) / shape), right = std::max(right, (t.x + t.width / 2) / shape);
+    bottom = std::min(bottom, t.y - t.tall / 2), top = std::max(top, t.y + t.tall / 2);
+  });
+  const bool is_narrower = fit(region[0], region[1], texts.left, texts.right, left, right);
+  const bool is_lower = fit(region[2], region[3], texts.bottom, texts.top, bottom, top);
+  if (is_narrower || is_lower) device.m_region_set = 1;
+}
+
+}  // namespace
+
+void c_plot_data::draw_axes_beside(int n_axes) {
+  place_axes(*this);
+  if (!m_t3d && !m_save) make_room(*this);  // else other plots are to lie in the same place
+  for (int i = 0; i < n_axes; ++i) {
+    m_axis[i].m_is_aslant = true;
+    draw_axis(c_device::e_axis(i));
+  }
+  for_titles(*this, n_axes, [](const c_plot_axis& axis, const auto& title) { axis.draw_beside(title); });
 }
 
 }  // namespace tq

@@ -39,10 +39,10 @@ static void take_place(const c_plot_data& plot, const s_margins& m) {
   }
 }
 
-// Along one side of a plot: margins and texts shrink with its part of the surface, but texts only down to `least`, where
-// one can just read them, and margins down to `room` of that, which is enough for them. Then the plot itself gives way
-// with all but half of its place, or the texts lie around its position. Returns how much larger the texts are than they
-// would be in the plot's normal coordinates.
+// Along one side of a plot: margins and texts shrink with its part of the surface, but texts only down to `least`,
+// where one can just read them, and margins down to `room` of that, which is enough for them. Then the plot itself
+// gives way with up to half of its place, or the texts lie around its position. Returns how much larger the texts are
+// than they would be in the plot's normal coordinates.
 static double keep_legible(double* size_and_start, double before, double behind, double least, double room,
                            bool is_position) {
   double &size = size_and_start[0], &start = size_and_start[1];
@@ -80,10 +80,11 @@ static void fit_texts(c_plot_data& plot, const s_margins& m) {
   for (c_plot_axis& axis : plot.m_axis) axis.m_charsize *= device.m_texts.y;
   for (int i = 0; i < 2; ++i) {
     c_plot_axis& axis = plot.m_axis[i];
-    if (!axis.m_title.empty() && axis.m_charsize * wanted[i] > room[i])
-      axis.m_charsize = std::max(room[i] / wanted[i], 0.5 * axis.m_charsize);
+    if (axis.m_title.empty()) continue;
+    const double most = (room[i] - c_plot_axis::outer_length(axis.m_ticklen)) / wanted[i];
+    axis.m_charsize = std::clamp(most, 0.5 * axis.m_charsize, axis.m_charsize);
+    axis.place_title(room[i]);
   }
-  if (!plot.m_axis[1].m_title.empty()) plot.m_axis[1].place_title(room[1]);
 }
 
 void c_plot_data::begin_frame() {
@@ -136,18 +137,19 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   m_device->m_scale[across].cvt_dat2nor(edge);
   const double height = 0.02 * a.m_charsize;
   if (axis == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - 0.035 * a.m_charsize,
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - a.m_title_distance,
                           m_zvalue, a.m_charsize, height, 8, 0);
   else
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.title_distance(), 0.52,
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.m_title_distance, 0.52,
                           m_zvalue, a.m_charsize, height, 2, 90);
 }
 
 void c_plot_data::draw_title() {
   if (m_title.empty()) return;
   const auto& texts = m_device->m_texts;
-  const double window = sysvar<float>("Y", "WINDOW")[1], wanted = 0.025 * texts.y;
-  const double height = std::clamp(0.64 * (texts.top - window), wanted / 2, wanted);
+  const double marks = c_plot_axis::outer_length(m_axis[c_device::AXIS_X].m_ticklen), wanted = 0.025 * texts.y;
+  const double room = texts.top - marks - sysvar<float>("Y", "WINDOW")[1];
+  const double height = std::clamp(0.64 * room, 0.7 * wanted, wanted);
   m_device->m_t3d = 0;
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
                         texts.right - texts.left, height, 5, 0);
@@ -156,10 +158,14 @@ void c_plot_data::draw_title() {
 
 bool c_plot_data::draw_frame() {
   begin_frame();
-  draw_axis(c_device::AXIS_X);
-  draw_axis(c_device::AXIS_Y);
-  draw_title(c_device::AXIS_X);
-  draw_title(c_device::AXIS_Y);
+  if (m_t.is_turned()) {
+    draw_axes_beside(2);
+  } else {
+    draw_axis(c_device::AXIS_X);
+    draw_axis(c_device::AXIS_Y);
+    draw_title(c_device::AXIS_X);
+    draw_title(c_device::AXIS_Y);
+  }
   draw_title();
   return !m_nodata;
 }

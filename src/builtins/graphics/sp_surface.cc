@@ -31,9 +31,10 @@ static void draw_surface(const s_arg& a, void (c_plot_data::*operation)()) {
 
   c_plot_data& plot = call.plot;
   plot.m_lego = call.keys.flag("lego");
+  plot.m_save = call.keys.flag("save");
   if (!plot.m_t3d) {
     plot.m_t.view(ax, az);
-    if (call.keys.flag("save")) std::copy_n(plot.m_t.m_matrix, 16, sysvar<double>("P", "T"));
+    if (plot.m_save) std::copy_n(plot.m_t.m_matrix, 16, sysvar<double>("P", "T"));
   }
   call.draw(operation);
 }
