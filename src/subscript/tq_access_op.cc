@@ -21,7 +21,6 @@ public:
   void set_tag();
   void select_tag();
   void last_index();
-  unsigned level() const;  // of brackets that the operands have come out of
   void concat();
   void enclose();
 
@@ -40,6 +39,7 @@ private:
     if (m_ops[i]->is_meta()) m_ops[i] = m_machine->un_ref_ptr(m_ops[i], i + 1);
     return m_ops[i];
   }
+  unsigned level() const;  // of brackets that the operands have come out of
   bool is_scalar_access(int form);
   void fill(t_subscripts& subs, int form, bool keep);
   void release(int from, const c_data* keep) {
