@@ -84,8 +84,8 @@ int c_input_file::read_line(int, const std::string&) {
 
 c_input_string::c_input_string(const std::string& text) {
   kind = c_input::string;
-  auto lines = c_stream::open_text(text);
-  while (lines->read_line(line)) m_lines.push_back(line);
+  c_text_stream lines(text);
+  while (lines.read_line(line)) m_lines.push_back(line);
   line.clear();
 }
 

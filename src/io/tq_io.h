@@ -104,7 +104,7 @@ private:
   template <class T> void read_field(T& v, c_format* format);
   template <class F> void move_run(int size, int count, F&& f);
 
-  std::unique_ptr<s_stream> m;
+  s_stream* m;
 };
 
 // All lines of a text file.

@@ -114,27 +114,6 @@ private:
   c_file_copy m_copy;
 };
 
-class c_text_stream : public c_stream {
-public:
-  explicit c_text_stream(std::string text) : c_stream(small_buffer), m_text(std::move(text)) {}
-  bool seek(int64_t position) override { return position <= size() && c_stream::seek(position); }
-  int64_t size() override { return is_writing() ? std::max<int64_t>(m_text.size(), position()) : m_text.size(); }
-
-protected:
-  int64_t get(char* data, size_t n, int64_t place) override {
-    if (place >= int64_t(m_text.size())) return 0;
-    return m_text.copy(data, n, place);
-  }
-  int64_t put(const char* data, size_t n, int64_t place) override {
-    m_text.replace(place, n, data, n);
-    return n;
-  }
-
-private:
-  static constexpr size_t small_buffer = 1000;  // which costs next to nothing, for statements that format one value
-  std::string m_text;
-};
-
 }  // namespace
 
 std::unique_ptr<c_stream> c_stream::open_file(const std::string& path, e_access access, bool truncate) {
@@ -160,10 +139,6 @@ std::unique_ptr<c_stream> c_stream::open_gzip(const std::string& path, e_access 
   if (!file) return nullptr;
   gzbuffer(file, 2 * buffer_size);
   return std::make_unique<c_gzip_stream>(file, access == for_writing, std::move(copy));
-}
-
-std::unique_ptr<c_stream> c_stream::open_text(std::string text) {
-  return std::make_unique<c_text_stream>(std::move(text));
 }
 
 std::unique_ptr<c_stream> c_stream::open_channel(int fd) { return std::make_unique<c_file_stream>(fd); }
@@ -294,20 +269,39 @@ size_t c_stream::write_slow(const char* data, size_t n) {
 
 bool c_stream::seek(int64_t position) {
   if (!c_stream::flush()) return false;
+  start_at(position);
+  return true;
+}
+
+void c_stream::start_at(int64_t position) {
   m_writing = m_ran_out = m_failed = false;
   m_begin = position;
   m_at = m_end = 0;
   m_fill = first_fill;
-  return true;
 }
 
-std::string c_stream::contents() {
-  const int64_t back = position();
-  seek(0);
-  std::string text(size(), '\0');
-  read(text.data(), text.size());
-  seek(back);
-  return text;
+// ---- texts ----
+
+const std::string& c_text_stream::text() {
+  flush();
+  return m_text;
+}
+
+bool c_text_stream::read_line(std::string& line) {
+  const size_t size = m_text.size(), from = size_t(position()), end = std::min(m_text.find('\n', from), size);
+  line.assign(m_text, from, end - from);
+  seek(int64_t(std::min(end + 1, size)));
+  return from < size;
+}
+
+int64_t c_text_stream::get(char* data, size_t n, int64_t place) {
+  if (place >= int64_t(m_text.size())) return 0;
+  return m_text.copy(data, n, place);
+}
+
+int64_t c_text_stream::put(const char* data, size_t n, int64_t place) {
+  m_text.replace(place, n, data, n);
+  return n;
 }
 
 }  // namespace tq

@@ -2,6 +2,7 @@
 // One position serves reading and writing, and the end of the data is no lasting state: what is appended later can be
 // read. Nothing here throws for a failed transfer; the caller knows what the failure means.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -16,7 +17,6 @@ public:
   // Null when the file cannot be opened. Writing creates the file; truncate empties it.
   static std::unique_ptr<c_stream> open_file(const std::string& path, e_access access, bool truncate);
   static std::unique_ptr<c_stream> open_gzip(const std::string& path, e_access access);  // no for_both
-  static std::unique_ptr<c_stream> open_text(std::string text);
   // A channel of the process, which stays open and whose position is shared with other programs.
   static std::unique_ptr<c_stream> open_channel(int fd);
   static c_stream& standard_input();  // shared by all who read it, since it is read ahead
@@ -34,7 +34,7 @@ public:
   }
   bool write(const std::string& text) { return write(text.data(), text.size()) == text.size(); }
   // A line without its end; false when nothing was left.
-  bool read_line(std::string& line);
+  virtual bool read_line(std::string& line);
 
   // Output that could not be written stays in the buffer, so that a later flush can succeed.
   virtual bool flush();
@@ -44,13 +44,13 @@ public:
   virtual bool seek(int64_t position);
   virtual int64_t size() = 0;
   virtual bool truncate() { return false; }  // cuts a file at the position
-  std::string contents();
   bool at_end();                        // looks for more
   bool ran_out() const { return m_ran_out; }  // the last read found the end
   bool failed() const { return m_failed; }    // the last read failed for another reason than the end
 
 protected:
   explicit c_stream(size_t capacity) : m_capacity(capacity) {}
+  void start_at(int64_t position);  // forgets what is in the buffer
   // Moves bytes from or to this place of the data. -1 for a failure.
   virtual int64_t get(char* data, size_t n, int64_t place) = 0;
   virtual int64_t put(const char* data, size_t n, int64_t place) = 0;
@@ -72,6 +72,28 @@ private:
   bool m_writing = false;      // the buffer holds m_at bytes that are still to be written
   bool m_ran_out = false;
   bool m_failed = false;
+};
+
+// The bytes of a text.
+class c_text_stream : public c_stream {
+public:
+  explicit c_text_stream(std::string text = {}) : c_stream(small_buffer), m_text(std::move(text)) {}
+  void restart(std::string text) {
+    start_at(0);
+    m_text = std::move(text);
+  }
+  const std::string& text();  // with what has been written
+  bool read_line(std::string& line) override;
+  bool seek(int64_t position) override { return position <= size() && c_stream::seek(position); }
+  int64_t size() override { return is_writing() ? std::max<int64_t>(m_text.size(), position()) : m_text.size(); }
+
+protected:
+  int64_t get(char* data, size_t n, int64_t place) override;
+  int64_t put(const char* data, size_t n, int64_t place) override;
+
+private:
+  static constexpr size_t small_buffer = 1000;  // which costs next to nothing, for statements that format one value
+  std::string m_text;
 };
 
 }  // namespace tq

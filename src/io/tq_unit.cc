@@ -56,15 +56,31 @@ void c_file_unit::set_journal(c_file_unit* unit) {
   variable->access = access;
 }
 
-c_file_unit::c_file_unit() : m(new s_stream) {}
+// Units in static objects of other files may die late.
+c_pool<c_file_unit::s_stream> c_file_unit::s_stream::pool __attribute__((init_priority(101)));
+
+void c_file_unit::s_stream::reset() {
+  kind = closed;
+  owned.reset();
+  if (io == &text) text.restart({});
+  io = nullptr;
+  line = std::string();
+  at = 0;
+  held = 0;
+  lost = false;
+}
+
+c_file_unit::c_file_unit() : m(s_stream::pool.alloc()) {}
 
 c_file_unit::~c_file_unit() {
   if (this == ms_journal) ms_journal = nullptr;
   if (m->owned) m->owned->close();
+  m->reset();
+  s_stream::pool.free(m);
 }
 
 void c_file_unit::reset() {
-  *m = s_stream();
+  m->reset();
   width = default_width;
   column = 0;
   transfer_count = byte_count = 0;
@@ -128,8 +144,9 @@ void c_file_unit::open(e_mode kind) {
 void c_file_unit::open(const std::string* text, e_mode kind) {
   if (is_open()) throw c_error(err_unit_used, 0, number);
   if (kind != string_read && kind != string_write) throw c_error(err_internal);
-  reset();
-  start(kind, c_stream::open_text(kind == string_read ? *text : std::string()));
+  m->kind = kind;
+  m->io = &m->text;
+  if (kind == string_read) m->text.restart(*text);
 }
 
 // The console's units stay, also where its output goes to a file.
@@ -198,7 +215,7 @@ void c_file_unit::refresh() {
 
 std::string c_file_unit::get_buffer() {
   if (m->kind != string_write) throw c_error(err_invalid_operation, 0, number);
-  return m->io->contents();
+  return m->text.text();
 }
 
 void c_file_unit::get_buffer(c_data* v) {
@@ -218,7 +235,7 @@ void c_file_unit::get_buffer(c_data* v) {
 void c_file_unit::clear_buffer() {
   if (m->kind != string_write) throw c_error(err_invalid_operation, 0, number);
   reset();
-  start(string_write, c_stream::open_text(std::string()));
+  open(nullptr, string_write);
 }
 
 void c_file_unit::set_transfer_count(c_data* v) {
@@ -375,17 +392,15 @@ int c_file_unit::read_line(std::string& line, int must) {
 }
 
 int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
-  static const char* const blanks = " \t\n\v\f\r";
+  const auto is_blank_line = [&] { return std::all_of(m->line.begin() + m->at, m->line.end(), is_blank); };
   check_read();
-  const bool used_up = mode == non_blank ? m->line.find_first_not_of(blanks, m->at) == std::string::npos
-                                         : !m->remaining();
-  if (used_up) {
+  if (mode == non_blank ? is_blank_line() : !m->remaining()) {
     do {
       m->at = 0;
       read_line(m->line, 1);
       // An empty line ends the input of numbers, but in compressed files.
       if (mode == non_blank && m->line.empty() && m->kind != gzip_read) throw c_error(err_read_error, 0, number);
-    } while (mode == non_blank && m->line.find_first_not_of(blanks) == std::string::npos);
+    } while (mode == non_blank && is_blank_line());
   }
   *out = m->line.data() + m->at;
   return int64_t(m->remaining());

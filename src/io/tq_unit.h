@@ -2,20 +2,29 @@
 #pragma once
 #include <memory>
 #include <string>
+#include "core/tq_pool.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 
 namespace tq {
 
+inline bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
+// Statements that format or read a single value have a unit for their text, and are frequent: what such a unit needs
+// serves again.
 struct c_file_unit::s_stream {
+  static c_pool<s_stream> pool;
+
   e_mode kind = closed;
   std::unique_ptr<c_stream> owned;
-  c_stream* io = nullptr;
+  c_text_stream text;  // of a string unit
+  c_stream* io = nullptr;  // one of these, or standard input
   std::string line;    // being consumed by reads, from `at` on
   size_t at = 0;
   int held = 0;        // s_hold
   bool lost = false;   // output failed where nobody could be told
 
+  void reset();
   size_t remaining() const { return line.size() - at; }
 };
 

@@ -8,8 +8,6 @@ namespace tq {
 
 namespace {
 
-bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-
 // The end of the word that begins behind the blanks at `text`.
 const char* word_end(const char* text) {
   while (is_blank(*text)) ++text;

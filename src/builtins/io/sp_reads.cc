@@ -11,11 +11,11 @@ void sp_reads(const s_arg& a) {
   source->check_sg(s_arg::pos(0));
   if (a.count < 2) throw c_error(err_too_few_args);
   const auto* lines = source->elems<std::string>();
-  std::string text = lines[0];
-  for (int i = 1; i < source->nelem(); ++i) text += "\n" + lines[i];
-  if (source->nelem() > 1) text += "\n";  // the last line may be empty
+  std::string text;
+  if (source->nelem() > 1)  // the last line may be empty
+    for (int i = 0; i < source->nelem(); ++i) text.append(lines[i]).append("\n");
   c_file_unit unit;
-  unit.open(&text, c_file_unit::string_read);
+  unit.open(source->nelem() > 1 ? &text : lines, c_file_unit::string_read);
   c_read_targets targets(a, 1);
   read_values(a, &unit, targets, k_format);
 }

@@ -25,14 +25,16 @@ void print_values(const s_arg& a, c_file_unit* unit, int first, int format) {
   unit->print(n, a.args + first, &compiled);
 }
 
-c_read_targets::c_read_targets(const s_arg& a, int first) {
+c_read_targets::c_read_targets(const s_arg& a, int first) : m_size(a.count - first), m_cells(a.args + first) {
   for (int i = first; i < a.count; ++i) {
     c_data* v = a.args[i];
     if (v->type == c_data::UNDEFINED) v->set_f4(0);
     v->check_def(s_arg::pos(i));
     v->check_misc(v->type, v->shape());
-    if (!v->is_variable()) v = &m_copies.emplace_back(*v);
-    m_cells.push_back(v);
+    if (v->is_variable()) continue;
+    if (m_list.empty()) m_list.assign(m_cells, m_cells + m_size);
+    m_cells = m_list.data();
+    m_cells[i - first] = &m_copies.emplace_back(*v);
   }
 }
 

@@ -1,6 +1,6 @@
 // What the built-in routines that work on file units share: their unit, format and variable arguments.
 #pragma once
-#include <deque>
+#include <list>
 #include <memory>
 #include <vector>
 #include "builtins/tq_args.h"
@@ -24,12 +24,14 @@ void print_values(const s_arg& a, c_file_unit* unit, int first, int format);
 class c_read_targets {
 public:
   c_read_targets(const s_arg& a, int first);
-  int size() const { return int(m_cells.size()); }
-  c_data** cells() { return m_cells.data(); }
+  int size() const { return m_size; }
+  c_data** cells() { return m_cells; }
 
 private:
-  std::vector<c_data*> m_cells;
-  std::deque<c_data> m_copies;
+  int m_size;
+  c_data** m_cells;  // the arguments, or a list of our own where some are copies
+  std::vector<c_data*> m_list;
+  std::list<c_data> m_copies;
 };
 
 // The prompt of READ and READF: a leading text that is no variable, or the keyword. Moves `first` behind the former.
