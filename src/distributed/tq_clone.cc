@@ -449,7 +449,7 @@ private:
       m_session->heap_cells[i].segment = marks[i];
     }
     for (uint64_t n = m_from.get_count(most); n > 0; --n) {
-      std::vector<uint32_t>& objects = m_session->containers[m_from.get_u32()];
+      c_object_list& objects = m_session->containers[m_from.get_u32()];
       for (uint32_t k = m_from.get_u32(); k > 0; --k) objects.push_back(m_from.get_u32());
     }
   }

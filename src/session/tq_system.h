@@ -7,6 +7,7 @@
 #include <vector>
 #include "core/tq_data.h"
 #include "machine/tq_builtin.h"
+#include "session/tq_object_list.h"
 
 namespace tq {
 
@@ -80,7 +81,7 @@ public:
   c_fixed_vector<c_data> heap_cells{size_t(1) << 28};
   std::vector<uint32_t> heap_ids;
   std::vector<uint32_t> heap_free;
-  std::map<uint32_t, std::vector<uint32_t>> containers;  // the objects in each object of class PRO_CONTAINER
+  std::map<uint32_t, c_object_list> containers;  // the objects in each object of class PRO_CONTAINER
 
   std::unique_ptr<c_distributed> distributed;  // masters and slaves
   std::unique_ptr<c_graphics> graphics;  // devices and windows
@@ -126,6 +127,8 @@ public:
   // supers, when fields are inherited: for each field the id of the class whose first one it is, else 0.
   unsigned define_struct(const std::string& name, const std::vector<std::string>& tags,
                          const std::vector<const c_data*>& protos, const std::vector<unsigned>& supers = {});
+  // Gives up anonymous ones that no value has any more, once many have been defined. Called before one is made.
+  void forget_structs();
   // Makes the cell such a structure, with the fields' values.
   void make_struct(const std::string& name, const c_fields& fields, c_data* result);
 
@@ -204,6 +207,7 @@ private:
   std::unique_ptr<c_file_unit[]> m_units;
   std::vector<c_file_unit*> m_unit_table;
   std::vector<c_prog*> m_replaced;      // user routines without code whose names modules have taken
+  size_t m_new_fields = 0;  // of anonymous structures, since some were given up
   std::map<std::string, unsigned> m_sysvar_structures;  // the structures that system variables had at first
 };
 

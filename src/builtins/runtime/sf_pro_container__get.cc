@@ -7,7 +7,7 @@ TQ_KEYWORDS(sf_pro_container__get, all, count, isa, position);
 
 namespace {
 
-t_objects of_classes(const s_arg& a, const t_objects& list, const std::vector<std::string>& classes) {
+t_objects of_classes(const s_arg& a, const c_object_list& list, const std::vector<std::string>& classes) {
   t_objects found;
   for (const uint32_t id : list) {
     const auto is_one = [&](const std::string& name) { return a.machine->obj_isa(id, name) != 0; };
@@ -25,7 +25,7 @@ void set_objects(c_data* result, const t_objects& objects) {
 }  // namespace
 
 void sf_pro_container__get(const s_arg& a) {
-  const t_objects& list = contents(a);
+  const c_object_list& list = contents(a);
   const c_data *classes = a.key(k_isa), *position = a.key(k_position);
   const bool all = a.key_set(k_all);
   size_t count = list.size();
@@ -44,7 +44,7 @@ void sf_pro_container__get(const s_arg& a) {
     if (count == 1) a.result->set_ob(found[0]);
     else set_objects(a.result, found);
   } else if (all) {
-    const t_objects found = classes ? of_classes(a, list, texts_of(classes)) : list;
+    const t_objects found = classes ? of_classes(a, list, texts_of(classes)) : t_objects(list.begin(), list.end());
     count = found.size();
     set_objects(a.result, found);
   } else if (list.empty()) {

@@ -7,7 +7,7 @@ namespace tq {
 TQ_KEYWORDS(sf_pro_container__iscontained, position);
 
 void sf_pro_container__iscontained(const s_arg& a) {
-  const t_objects& list = contents(a);
+  const c_object_list& list = contents(a);
   const t_objects objects = objects_arg(a, 1);
   check_count(objects);
   std::vector<int64_t> where, is_contained;

@@ -6,11 +6,11 @@ namespace tq {
 TQ_KEYWORDS(sp_pro_container__add, position);
 
 void sp_pro_container__add(const s_arg& a) {
-  t_objects& list = contents(a);
+  c_object_list& list = contents(a);
   const t_objects objects = objects_arg(a, 1);
   const c_data* position = a.key(k_position);
   if (!position) {
-    list.insert(list.end(), objects.begin(), objects.end());
+    for (const uint32_t id : objects) list.push_back(id);
     return;
   }
   const int key = s_arg::key_pos(k_position);
@@ -20,7 +20,7 @@ void sp_pro_container__add(const s_arg& a) {
   check_count(objects);
   for (size_t i = 0; i < at.size(); ++i) {
     if (at[i] > list.size()) throw c_error(err_range, key);
-    list.insert(list.begin() + at[i], objects[i]);
+    list.insert(at[i], objects[i]);
   }
 }
 

@@ -7,7 +7,7 @@ namespace tq {
 // Their CLEANUP may use this container, or destroy it when it holds itself. So the list is taken out first.
 void sp_pro_container__cleanup(const s_arg& a) {
   c_data* object = container_object(a);
-  const t_objects list = std::move(contents(a));
+  const c_object_list list = std::move(contents(a));
   a.session->containers.erase(a.args[0]->value.ob.id);
   show_list(a, object, 0);
   if (list.empty()) return;
@@ -23,7 +23,7 @@ void sp_pro_container__cleanup(const s_arg& a) {
   try {
     a.machine->obj_destroy(call);
   } catch (...) {  // the rest stays with the container, which can be destroyed again
-    t_objects& rest = contents(a);
+    c_object_list& rest = contents(a);
     for (const uint32_t id : list)
       if (a.machine->heap_valid(id, c_data::seg_obj)) rest.push_back(id);
     show_list(a, object, a.args[0]->value.ob.id);

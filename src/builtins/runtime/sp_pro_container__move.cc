@@ -4,11 +4,9 @@
 namespace tq {
 
 void sp_pro_container__move(const s_arg& a) {
-  t_objects& list = contents(a);
-  const auto from = list.begin() + place_below(a.args[1], s_arg::pos(1), list.size());
-  const auto to = list.begin() + place_below(a.args[2], s_arg::pos(2), list.size());
-  if (from < to) std::rotate(from, from + 1, to + 1);
-  else std::rotate(to, from, from + 1);
+  c_object_list& list = contents(a);
+  const uint32_t from = place_below(a.args[1], s_arg::pos(1), list.size());
+  list.move(from, place_below(a.args[2], s_arg::pos(2), list.size()));
 }
 
 }  // namespace tq

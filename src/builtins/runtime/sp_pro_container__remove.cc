@@ -6,7 +6,7 @@ namespace tq {
 TQ_KEYWORDS(sp_pro_container__remove, all, position);
 
 void sp_pro_container__remove(const s_arg& a) {
-  t_objects& list = contents(a);
+  c_object_list& list = contents(a);
   t_objects objects = a.count > 1 ? objects_arg(a, 1) : t_objects();
   const c_data* position = a.key(k_position);
   const int key = s_arg::key_pos(k_position);
@@ -21,11 +21,11 @@ void sp_pro_container__remove(const s_arg& a) {
   }
   if (a.count > 1) {
     std::sort(objects.begin(), objects.end());
-    std::erase_if(list, [&](uint32_t id) { return std::binary_search(objects.begin(), objects.end(), id); });
+    list.remove(objects);
   } else if (position) {
-    list.erase(list.begin() + place_below(position, key, list.size()));
+    list.erase(place_below(position, key, list.size()));
   } else if (!list.empty()) {
-    list.erase(list.begin());
+    list.erase(0);
   }
 }
 

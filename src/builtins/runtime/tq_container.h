@@ -28,7 +28,7 @@ inline void show_list(const s_arg& a, c_data* object, uint64_t number) {
 }
 
 // A container that has not been initialised, or is being destroyed, is empty.
-inline t_objects& contents(const s_arg& a) {
+inline c_object_list& contents(const s_arg& a) {
   container_object(a);
   return a.session->containers[a.args[0]->value.ob.id];
 }
