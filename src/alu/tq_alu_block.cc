@@ -188,6 +188,28 @@ static void resolve(c_machine* m, s_alu_op& op) {
   name_errors(op, [&] { follow(m, op.left, is_binary(op) ? op.right : op.left, op.result, is_binary(op) ? 3 : 2); });
 }
 
+// s = s + x + y with texts adds to s where it is. False where the operations do something else.
+static bool extend_text(const s_alu_op* ops, int n) {
+  const auto is_text = [](const c_data* v) { return v->type == c_data::STRING && v->is_scalar(); };
+  c_data* const text = ops[n - 1].result;
+  if (ops[0].left != text || !is_text(text)) return false;
+  const size_t old_size = text->value.sg->size();
+  size_t size = old_size;
+  for (int k = 0; k < n; ++k) {
+    if (ops[k].opcode != op_add || (k && ops[k].left != ops[k - 1].result) || !is_text(ops[k].right)) return false;
+    size += ops[k].right->value.sg->size();
+  }
+  text->check_misc(c_data::STRING, nullptr);
+  if (size > c_data::max_text) throw c_error(err_string_too_long);
+  text->value.sg->reserve(size);  // nothing can fail behind this
+  for (int k = 0; k < n; ++k) {
+    c_data* const more = ops[k].right;
+    text->value.sg->append(*more->value.sg, 0, more == text ? old_size : std::string::npos);
+    more->reset_if_tmp();
+  }
+  return true;
+}
+
 static void run_group(c_machine* m, const s_alu_op* first, const s_alu_op* last, const s_alu_op* end) {
   s_alu_op ops[c_chain::max_ops];
   const int n = last + 1 - first;
@@ -198,6 +220,7 @@ static void run_group(c_machine* m, const s_alu_op* first, const s_alu_op* last,
     for (int k = 0; k < n; ++k) resolve(m, ops[k]);
     c_fusion fusion(m, ops, n);
     if (fusion.plan()) return fusion.run();
+    if (extend_text(ops, n)) return;
     first = ops;
     end = ops + n;
   }

@@ -97,6 +97,54 @@ void c_generator::compile_options(const std::vector<std::string>& words) {
   }
 }
 
+// ---- sums ----
+
+// In s = s + x + f(y) the first sum would copy s, which may be a long text. If all that is added comes first, it can be
+// added to s where it is.
+void c_generator::delay_sums() {
+  for (size_t at = 0, before = 0; at < m_code.size();) {
+    const bool may_grow = m_code[at].word0 == op_add && !is_temp(m_code[at + 2]) && is_temp(m_code[at + 4]);
+    const size_t next = may_grow ? delay_sums(at, before) : at + length(at);
+    before = at;
+    at = next;
+  }
+}
+
+// Moves the sums from `first` on, up to the one that stores the variable, behind what comes between them, unless that
+// might change something. Returns where to go on.
+size_t c_generator::delay_sums(size_t first, size_t before) {
+  const t_pcode variable = m_code[first + 2];
+  const size_t start = is_temp(m_code[first + 3]) ? before : first, otherwise = first + length(first);
+  std::vector<t_pcode> operands, sums;
+  t_pcode sum = variable;
+  unsigned temps = m_temps;
+  bool moves = false;
+  size_t at = start;
+  while (sums.empty() || !(sum == variable)) {
+    if (at == m_code.size()) return otherwise;
+    const auto begin = m_code.begin() + at, end = begin + length(at);
+    if (begin->word0 == op_add && begin[2] == sum) {
+      sums.insert(sums.end(), begin, end);
+      // The operand's temporary may serve again before the sum, so it gets one of its own.
+      t_pcode& operand = sums[sums.size() - 2];
+      if (is_temp(operand)) {
+        if (operands.empty() || !(operands.back() == operand)) return otherwise;
+        operands.back() = operand = {temps++, arch::kind_temporary};
+      }
+      sum = sums.back();
+    } else {
+      if (!sums.empty() && may_change_variables(at)) return otherwise;
+      moves |= !sums.empty();
+      operands.insert(operands.end(), begin, end);
+    }
+    at += end - begin;
+  }
+  if (!moves) return otherwise;
+  m_temps = temps;
+  std::copy(sums.begin(), sums.end(), std::copy(operands.begin(), operands.end(), m_code.begin() + start));
+  return at;
+}
+
 // ---- fused operations ----
 
 namespace {
@@ -269,6 +317,7 @@ void c_generator::finish(const c_input* input) {
     else emit(op_ret_pro, {});
   }
   emit(op_end, {});
+  delay_sums();
   join_operations();
   resolve_labels();
   shorten_jumps();

@@ -203,6 +203,8 @@ private:
   s_operand call_result();
 
   void register_source(const c_input* input);
+  void delay_sums();
+  size_t delay_sums(size_t first, size_t before);
   void join_operations();
   size_t place_labels();
   void resolve_labels();
