@@ -438,6 +438,7 @@ public:
   int has_heap_refs = 0;   // not set for nested structures
   int hidden = 0;
   int size = 0;
+  mutable int64_t uses = 0;  // by values, and by structures that hold it
   bool defined = false;    // def_end has been reached; a name may be known before its definition
   std::string name;
   std::vector<std::string> field_names;
@@ -450,6 +451,7 @@ public:
   // super: id of the superclass whose first field this is, else 0.
   void def_field(const std::string& name, const c_data* proto, unsigned super);
   void def_end();
+  void forget();  // the definition, when nobody uses it
 
 private:
   c_mangle m_mangle;

@@ -63,8 +63,10 @@ static int round_up(int64_t n, int align) {
 }
 
 void c_struct_desc::def_field(const std::string& name, const c_data* proto, unsigned super) {
-  if (field_index.has(name)) throw c_error(err_name_defined, name);
   if (proto->type == c_data::UNDEFINED || !proto->is_defined()) throw c_error(err_undefined);
+
+  const unsigned number = field_index.next_id;
+  if (field_index.id(name) != number) throw c_error(err_name_defined, name);
 
   const c_data::s_type& type = c_data::ms_types[proto->type];
   const c_struct_desc* nested = proto->type == c_data::STRUCT ? c_data::ms_strucs->values[proto->kind] : nullptr;
@@ -79,13 +81,13 @@ void c_struct_desc::def_field(const std::string& name, const c_data* proto, unsi
     has_super = 1;
   }
   field_names.push_back(name);
-  field_index.id(name);
   fields.emplace_back();
   fields.back().copy_data(*proto);
   fields.back().offset = offset;
 
   if (proto->type == c_data::STRING || (type.is_heap_ref && proto->is_scalar())) plain_copy = plain_init = 0;
   if (nested) {
+    ++nested->uses;
     plain_copy &= nested->plain_copy;
     plain_init &= nested->plain_init;
   }
@@ -103,6 +105,13 @@ void c_struct_desc::def_end() {
   if (name[0] != '#') layout_id = ms_layouts->id(m_mangle.layout);
   m_mangle = c_mangle();
   defined = true;
+}
+
+// The number stays taken: code may remember it.
+void c_struct_desc::forget() {
+  for (const c_struct_field& field : fields)
+    if (field.proto.type == c_data::STRUCT) --c_data::ms_strucs->values[field.proto.kind]->uses;
+  *this = c_struct_desc("#");
 }
 
 }  // namespace tq

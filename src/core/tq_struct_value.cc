@@ -96,6 +96,7 @@ static void* alloc_elements(const c_struct_desc* d, int64_t n, bool init, int64_
   size_t usable;
   char* p = static_cast<char*>(c_util::alloc(std::max<int64_t>(n * d->size, 1), usable));
   capacity = usable;
+  ++d->uses;
   if (d->plain_init && init) std::memset(p, 0, n * d->size);
   else if (init)
     for (int64_t i = 0; i < n; ++i) c_data::init_struct(d, p + i * d->size);
@@ -129,6 +130,7 @@ void c_data::clone_st(const c_data* src) {
 void c_data::del_st() {
   tini_struct(struct_desc(kind), value.mem.ptr);
   c_util::free(value.mem.ptr);
+  --struct_desc(kind)->uses;
 }
 
 void c_data::del_st_array() {
@@ -137,6 +139,7 @@ void c_data::del_st_array() {
   if (!d->plain_copy)
     for (int64_t i = 0, n = nelem(); i < n; ++i) tini_struct(d, p + i * d->size);
   c_util::free(p);
+  --d->uses;
 }
 
 void c_data::alloc_array_st(const c_struct_desc* d, int32_t n, e_zero z) {

@@ -1,5 +1,6 @@
 // The session's table of structures, and the structures that exist from the start.
 #include <memory>
+#include <set>
 #include <tuple>
 
 #include "session/tq_fields.h"
@@ -27,6 +28,7 @@ unsigned c_session::define_struct(const std::string& name, const std::vector<std
   const std::string key = name.empty() ? mangle.get_name() : name;
   unsigned id;
   if (structures.has(key, &id) && structures.values[id]->defined) return id;
+  if (name.empty()) m_new_fields += tags.size();
 
   auto desc = std::make_unique<c_struct_desc>(key);
   desc->def_begin(&mangle, unsigned(tags.size()));
@@ -38,6 +40,21 @@ unsigned c_session::define_struct(const std::string& name, const std::vector<std
     structures.names.erase(key);
   }
   return structures.add(key, desc.release());
+}
+
+void c_session::forget_structs() {
+  constexpr size_t many = 100000;
+  if (m_new_fields < many) return;
+  m_new_fields = 0;
+  for (auto at = structures.names.begin(); at != structures.names.end();) {
+    c_struct_desc* const desc = structures.values[at->second];
+    const bool is_dead = desc->name[0] == '#' && !desc->uses;
+    if (is_dead) desc->forget();
+    at = is_dead ? structures.names.erase(at) : std::next(at);
+  }
+  std::set<unsigned> used;
+  for (const c_struct_desc* desc : structures.values) used.insert(desc->layout_id);
+  std::erase_if(layouts.names, [&](const auto& layout) { return !used.count(layout.second); });
 }
 
 void c_session::make_struct(const std::string& name, const c_fields& fields, c_data* result) {

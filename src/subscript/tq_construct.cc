@@ -87,8 +87,9 @@ bool c_constructor::fits(unsigned id) const {
 unsigned c_constructor::anonymous() {
   static unsigned recent[64];
   unsigned& id = recent[reinterpret_cast<uintptr_t>(m_items) / sizeof *m_items % std::size(recent)];
-  if (!fits(id)) id = define(std::string());
-  return id;
+  if (fits(id)) return id;
+  m_machine->session->forget_structs();
+  return id = define(std::string());
 }
 
 void c_constructor::fill(c_data* result) {
