@@ -79,6 +79,7 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
       cells[i++] = call.args[0];
     }
     for (; i < n; ++i) {
+      if (routine->form_only && call.args[i]->flags & c_data::SEL) machine->sel_form(call.args[i]);
       cells[i] = routine->file_views ? machine->un_ref_ptr_sel(call.args[i], i + 1) : read(call.args[i], i + 1);
     }
     level.n_args = n;

@@ -77,9 +77,13 @@ struct s_arg {
 #define TQ_SCAN2(...) TQ_SCAN1(TQ_SCAN1(TQ_SCAN1(TQ_SCAN1(__VA_ARGS__))))
 #define TQ_SCAN1(...) __VA_ARGS__
 
-// What is special about a built-in routine: keywords of any name are taken; views of files (ASSOC) arrive as they are
-// where others refuse them; it neither changes variables nor runs code that does.
-enum e_builtin_flag { any_keyword = 1, file_views = 2, pure = 4 };
+// What is special about a built-in routine.
+enum e_builtin_flag {
+  any_keyword = 1,  // keywords of any name are taken
+  file_views = 2,   // views of files (ASSOC) arrive as they are, where others refuse them
+  pure = 4,         // it neither changes variables nor runs code that does
+  form_only = 8     // only types and shapes of arguments matter: parts of variables may come without elements
+};
 
 // A row of the registry.
 struct s_builtin {

@@ -189,6 +189,7 @@ public:
   int any_keyword = 0;
   int file_views = 0;
   int is_pure = 0;
+  int form_only = 0;
   std::string aliased;  // the name of the routine that an alias was made from
 
   t_builtin get_func();  // loads the module when needed

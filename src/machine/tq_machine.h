@@ -210,6 +210,7 @@ public:
   void access_op(const arch::t_rcode* pc, c_data** ops, int n_ops);
   void lhs_sel(c_data* sel, c_data* value);  // stores through a pending selection and consumes it
   void rhs_sel(c_data* sel);                 // reads one into its own cell
+  void sel_form(c_data* sel);                // the same without the elements, which only type and shape tell of
   void assoc_rhs(c_data* file, int64_t record, c_data* result);
   void assoc_lhs(c_data* file, int64_t record, c_data* value);
   // level: how many brackets at least each operand has come out of

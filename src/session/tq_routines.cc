@@ -32,6 +32,7 @@ void c_session::fill_sys_call(c_sys_call* call, const s_builtin* row, int module
   call->any_keyword = row->flags & any_keyword;
   call->file_views = row->flags & file_views;
   call->is_pure = row->flags & pure;
+  call->form_only = row->flags & form_only;
   // The machine sizes its work areas by the largest routine.
   machine->max_args = std::max(machine->max_args, call->max_args);
   machine->max_keys = std::max(machine->max_keys, int(call->keywords.size()));

@@ -46,6 +46,7 @@ private:
     for (int i = from; i < last(); ++i) m_ops[i]->reset_if_tmp(keep);
   }
   int32_t tag_value();  // of a tag given by its number
+  bool is_form_enough() const;
   bool select_tag_of_element(int32_t index);
   bool select_element_of_field(int form);
 
@@ -203,7 +204,15 @@ int32_t c_instruction::tag_value() {
   return v->cvt_i4();
 }
 
+// Whether the value goes to a function that asks for its type and shape only, as in N_ELEMENTS(s.tag).
+bool c_instruction::is_form_enough() const {
+  const arch::t_rcode* const next = m_pc + m_pc->length;
+  return next->word0 == op_call_sys_fun && static_cast<const c_sys_call*>(next[2].routine)->form_only &&
+         next[4].word0 > 0 && m_machine->operand(next[5]) == m_ops[last()];
+}
+
 void c_instruction::get_tag() {
+  if (is_form_enough()) return select_tag();
   c_data* v = value(0);
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());

@@ -82,8 +82,10 @@ static bool is_element(const c_data* sel) {
 
 static bool is_field(const c_data* sel) { return (sel->kind & sel_form) == sel_tag; }
 
+static unsigned n_subscripts(const c_data* element) { return element->kind & sel_form; }
+
 static t_subscripts subscripts_of(const c_data* sel) {
-  t_subscripts subs(sel->kind & sel_form);
+  t_subscripts subs(n_subscripts(sel));
   for (unsigned k = 0; k < subs.size(); ++k) {
     subs[k].form = c_subscript::index;
     subs[k].lo = sel->value.sub[k];
@@ -102,7 +104,7 @@ void c_machine::rhs_sel(c_data* sel) {
   c_data* holder = base;
   if (is_element(sel)) {
     if (base->flags & c_data::ASSOC) access.read(base, subscripts_of(sel), &value);
-    else c_access::read_element(base, c_access::element(base, sel->kind & sel_form, sel->value.sub), &value);
+    else c_access::read_element(base, c_access::element(base, n_subscripts(sel), sel->value.sub), &value);
   } else if (is_field(sel)) {
     c_access::read_field(access.selected_structure(sel, base), sel->value.sub[3], &value);
   } else if (s_element e; access.find_element(sel, holder, e)) {
@@ -112,6 +114,16 @@ void c_machine::rhs_sel(c_data* sel) {
     if (is_subscripts(*list)) access.read(base, list->levels[0].subs, &value);
     else access.view(*list).read(&value);
   }
+  base->reset_if_tmp();
+  sel->free_and_move(&value);
+}
+
+void c_machine::sel_form(c_data* sel) {
+  c_access access(this);
+  c_data* const base = access.base(selection_base(sel));
+  if (is_element(sel) || base->flags & c_data::ASSOC) return rhs_sel(sel);
+  c_data value(c_data::seg_temp);
+  access.view(*access.take_list(sel)).describe(&value);
   base->reset_if_tmp();
   sel->free_and_move(&value);
 }
@@ -136,7 +148,7 @@ void c_machine::lhs_sel(c_data* sel, c_data* value) {
       access.store(base, subs, value);
     } else {
       c_access::check_target(base);
-      unsigned char* const element = c_access::element(base, sel->kind & sel_form, sel->value.sub);
+      unsigned char* const element = c_access::element(base, n_subscripts(sel), sel->value.sub);
       c_access::store_element({base->type, base->kind, element}, value);
     }
   } else if (is_field(sel)) {

@@ -84,6 +84,8 @@ public:
   // The elements as a new value of the result, which is neither the value itself nor an index list.
   void read(c_data* result) const;
   void read(void* dense) const;  // one after the other
+  // A value of their type and shape that owns no elements, unless it is a single number or text.
+  void describe(c_data* result) const;
   // Stores the elements of a value, converted: one for all, or one for each.
   void store(const c_data* value, bool may_be_longer = false) const;
   void store(const void* dense) const;  // elements of the right type

@@ -232,6 +232,18 @@ void c_view::read(c_data* result) const {
   read(result->data());
 }
 
+void c_view::describe(c_data* result) const {
+  if (is_single() && type != c_data::STRUCT) return read(result);
+  if (!is_single()) {
+    c_array_desc shape;
+    shape.reform(unsigned(m_shape.size()), m_shape.data(), nelem());
+    result->create_array_desc(&shape);
+  }
+  result->type = type;
+  result->flags = is_single() ? c_data::SCALAR : c_data::ARRAY | c_data::ALLOC;
+  result->kind = sid;
+}
+
 // ---- storing ----
 
 int64_t c_view::place_of_first() const {
