@@ -38,7 +38,8 @@ static t_addresses resolve(const std::string& host, const std::string& port, int
   wanted.ai_flags = flags;
   wanted.ai_family = AF_UNSPEC;
   wanted.ai_socktype = SOCK_STREAM;
-  if (!serves || getaddrinfo(host.empty() ? nullptr : host.c_str(), port.c_str(), &wanted, &found) != 0) found = nullptr;
+  const char* const name = host.empty() ? nullptr : host.c_str();
+  if (!serves || getaddrinfo(name, port.c_str(), &wanted, &found) != 0) found = nullptr;
   return {found, freeaddrinfo};
 }
 

@@ -5,8 +5,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include "core/tq_osdep.h"
+#include "core/tq_signal.h"
 
 namespace tq {
 
@@ -41,6 +41,15 @@ static int start_examiner() {
   return -1;
 }
 
+// Whether the examiner comes through the file. Ctrl-C ends the wait.
+static bool is_answered(int examiner, const std::string& request) {
+  if (send(examiner, request.data(), request.size(), MSG_NOSIGNAL) < 0) return false;
+  while (!c_signal::wait_for_input(examiner))
+    if (c_signal::sigint) return false;
+  char answer;
+  return recv(examiner, &answer, 1, 0) == 1;
+}
+
 bool survives_opening(e_file_library library, const std::string& file) {
   static int examiner = -1;
   if (access(file.c_str(), R_OK)) return true;
@@ -49,12 +58,10 @@ bool survives_opening(e_file_library library, const std::string& file) {
   for (bool is_new = false; !is_new;) {
     is_new = examiner < 0;
     if (is_new && (examiner = start_examiner()) < 0) return true;
-    char answer;
-    ssize_t n = send(examiner, request.data(), request.size(), MSG_NOSIGNAL);
-    while (n >= 0 && (n = recv(examiner, &answer, 1, 0)) < 0 && errno == EINTR) n = 0;
-    if (n == 1) return true;
+    if (is_answered(examiner, request)) return true;
     close(examiner);
     examiner = -1;
+    check_interrupt();
   }
   return false;
 }

@@ -164,11 +164,11 @@ static void examine_hdf(const char* name) {
   SDend(file);
 }
 
-// A file may take some seconds of work.
+// Large files may take some seconds of work.
 static void limit_time() {
   rusage used;
   getrusage(RUSAGE_SELF, &used);
-  const rlim_t end = rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 5;
+  const rlim_t end = rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 20;
   const rlimit seconds = {end, RLIM_INFINITY};
   setrlimit(RLIMIT_CPU, &seconds);
 }

@@ -81,8 +81,8 @@ static void join(const s_join& j, int n, c_data** ops, c_data* result) {
 
 // Whether a = [a, ...] only adds elements behind those of a. A temporary gives its storage to the result.
 static bool grows(const s_join& j, int n, c_data** ops, const c_data* result) {
-  return ops[0] == result && result->flags == (c_data::ARRAY | c_data::ALLOC) && result->type == j.type && result->desc->ndim <= j.dim + 1 &&
-         std::find(ops + 1, ops + n, result) == ops + n;
+  return ops[0] == result && result->flags == (c_data::ARRAY | c_data::ALLOC) && result->type == j.type &&
+         result->desc->ndim <= j.dim + 1 && std::find(ops + 1, ops + n, result) == ops + n;
 }
 
 // Adds them where the storage has room. The array grows when all is there.
