@@ -126,13 +126,6 @@ void c_data::copy_gen(const c_data* src) {
 
 // ---- moves ----
 
-void c_data::move(c_data* src) {
-  copy_form(*src);
-  src->set_undef();
-  src->access = 0;
-  if (flags & ARRAY) desc->cc = 0;
-}
-
 void c_data::free_and_move(c_data* src) {
   if (src == this) return;
   if (flags & (ALLOC | ASSOC)) dealloc();
@@ -214,7 +207,7 @@ void c_data::un_to_scalar(e_type t, unsigned sid, const void* element) {
   } else {
     create_scalar(t);
     kind = sid;
-    std::memcpy(&value, element, ms_types[t].size);
+    load_plain(value, element, ms_types[t].size);
   }
 }
 

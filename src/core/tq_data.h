@@ -3,6 +3,7 @@
 // Cells never move and take no locks: worker threads see element storage only.
 #pragma once
 #include <array>
+#include <bit>
 #include <complex>
 #include <cstdint>
 #include <cstring>
@@ -148,7 +149,12 @@ public:
   void copy_data(const c_data& src);
   void clone(const c_data* src);  // deep copy of the value, keeping segment and access
   void copy_gen(const c_data* src);
-  void move(c_data* src);  // the target owns nothing; src becomes undefined
+  void move(c_data* src) {  // the target owns nothing; src becomes undefined
+    copy_form(*src);
+    src->set_undef();
+    src->access = 0;
+    if (flags & ARRAY) desc->cc = 0;
+  }
   void free_and_move(c_data* src);
   // The language's assignment: temporaries are moved, all else is copied; the marks of the target are tested first.
   void assign(c_data* src) {
@@ -171,20 +177,20 @@ public:
   }
 
   // ---- new values; the marks of the cell are tested first ----
-  void set_u1(uint8_t v) { set_scalar(BYTE).u1 = v; }
-  void set_i1(int8_t v) { set_scalar(SBYTE).i1 = v; }
-  void set_u2(uint16_t v) { set_scalar(UINT).u2 = v; }
-  void set_i2(int16_t v) { set_scalar(INT).i2 = v; }
-  void set_u4(uint32_t v) { set_scalar(ULONG).u4 = v; }
-  void set_i4(int32_t v) { set_scalar(LONG).i4 = v; }
-  void set_f4(float v) { set_scalar(FLOAT).f4 = v; }
-  void set_f8(double v) { set_scalar(DOUBLE).f8 = v; }
-  void set_u8(uint64_t v) { set_scalar(ULONG64).u8 = v; }
-  void set_i8(int64_t v) { set_scalar(LONG64).i8 = v; }
+  void set_u1(uint8_t v) { set_scalar(BYTE, v); }
+  void set_i1(int8_t v) { set_scalar(SBYTE, uint8_t(v)); }
+  void set_u2(uint16_t v) { set_scalar(UINT, v); }
+  void set_i2(int16_t v) { set_scalar(INT, uint16_t(v)); }
+  void set_u4(uint32_t v) { set_scalar(ULONG, v); }
+  void set_i4(int32_t v) { set_scalar(LONG, uint32_t(v)); }
+  void set_f4(float v) { set_scalar(FLOAT, std::bit_cast<uint32_t>(v)); }
+  void set_f8(double v) { set_scalar(DOUBLE, std::bit_cast<uint64_t>(v)); }
+  void set_u8(uint64_t v) { set_scalar(ULONG64, v); }
+  void set_i8(int64_t v) { set_scalar(LONG64, uint64_t(v)); }
   void set_c4(std::complex<float> v) { auto& s = set_scalar(COMPLEX); s.c4[0] = v.real(); s.c4[1] = v.imag(); }
   void set_c8(std::complex<double> v) { auto& s = set_scalar(DCOMPLEX); s.c8[0] = v.real(); s.c8[1] = v.imag(); }
-  void set_pt(int32_t id) { set_scalar(POINTER).pt.id = id; }
-  void set_ob(uint32_t id) { set_scalar(OBJREF).ob.id = id; }
+  void set_pt(int32_t id) { set_scalar(POINTER, uint32_t(id)); }
+  void set_ob(uint32_t id) { set_scalar(OBJREF, id); }
   void set_sg(std::string text);
 
   void create_scalar(e_type t);  // plain types; value left to the caller, marks not tested
@@ -344,6 +350,7 @@ private:
     desc = nullptr;
     return value;
   }
+  void set_scalar(e_type t, uint64_t word) { set_scalar(t).word[0] = word; }
 };
 static_assert(sizeof(c_data) == 32);
 std::ostream& operator<<(std::ostream& os, const c_data& v);
@@ -398,12 +405,41 @@ decltype(auto) with_type(c_data::e_type t, F&& f) {
   }
 }
 
+// Copies one element of a plain type from a cell into an array or a field, and back. Cells are written in whole words,
+// in which they are copied: a wider read after a narrow write makes the processor wait.
+inline void store_plain(void* to, const void* from, unsigned size) {
+  switch (size) {
+    case 1: std::memcpy(to, from, 1); break;
+    case 2: std::memcpy(to, from, 2); break;
+    case 4: std::memcpy(to, from, 4); break;
+    case 8: std::memcpy(to, from, 8); break;
+    default: std::memcpy(to, from, 16); break;
+  }
+}
+inline void load_plain(c_data::u_value& to, const void* from, unsigned size) {
+  const auto load = [&]<class T>(T value) {
+    std::memcpy(&value, from, sizeof value);
+    to.word[0] = value;
+  };
+  switch (size) {
+    case 1: load(uint8_t()); break;
+    case 2: load(uint16_t()); break;
+    case 4: load(uint32_t()); break;
+    case 8: load(uint64_t()); break;
+    default: std::memcpy(&to, from, 16); break;
+  }
+}
+
 // One field of a structure. The prototype gives type and shape and owns no elements.
 struct c_struct_field {
   c_data proto;
   int offset = 0;
   int size = 0;  // up to the next field or the end
 
+  // Whether the value is a plain scalar of the field's type, which is stored as it stands.
+  bool takes(const c_data* v) const {
+    return v->type == proto.type && c_data::ms_types[v->type].is_plain && v->is_scalar() && proto.is_scalar();
+  }
   c_struct_field() = default;
   c_struct_field(const c_struct_field& src);
   c_struct_field& operator=(const c_struct_field&) = delete;

@@ -197,15 +197,17 @@ static const c_data* as_stored(const c_data* src, const c_data& proto, c_data& c
   return &converted;
 }
 
+static bool store_scalar(const c_struct_field& field, const c_data* src, char* element) {
+  if (!field.takes(src)) return false;
+  store_plain(element + field.offset, &src->value, c_data::ms_types[src->type].size);
+  return true;
+}
+
 // Stores a whole value into a field of one element.
 static void store_field(const c_struct_field& field, const c_data* src, char* element) {
+  if (store_scalar(field, src, element)) return;
   const c_data& proto = field.proto;
   char* to = element + field.offset;
-  const c_data::s_type& type = c_data::ms_types[proto.type];
-  if (proto.is_scalar() && src->is_scalar() && src->type == proto.type && type.is_plain) {
-    std::memcpy(to, src->data(), type.size);
-    return;
-  }
   if (proto.is_scalar()) src->check_size_one();
   if (src->nelem() > proto.nelem()) throw c_error(err_size_mismatch);
   if (src->is_scalar()) spread(proto.nelem(), src, proto, to);
@@ -216,9 +218,10 @@ void c_data::set_field(unsigned i, const c_data* src) {
   src->check_def();
   if (!is_defined()) throw c_error(err_undefined, this);
   const c_struct_field& field = field_at(this, i);
+  char* element = static_cast<char*>(value.mem.ptr);
+  if (is_scalar() && store_scalar(field, src, element)) return;
   c_data converted;
   src = as_stored(src, field.proto, converted);
-  char* element = static_cast<char*>(value.mem.ptr);
   if (is_scalar()) return store_field(field, src, element);
 
   const c_data& proto = field.proto;

@@ -27,8 +27,23 @@ private:
 
 }  // namespace
 
+// Whether a call gives no keywords and as many arguments as the routine wants.
+static bool is_simple(const s_call_block& b, const c_sys_call* routine) {
+  const int n = b.n_args();
+  return !b.n_keys() && n >= routine->min_args && (n <= routine->max_args || routine->max_args < 0);
+}
+
 void c_machine::s_state::call_builtin(const t_rcode* pc, const t_rcode* block, c_sys_call* routine, uint32_t self) {
   const s_call_block b{block};
+  c_data* const result = opcode::ms_ops[pc->word0].has_trailing ? cell(pc[pc->length - 1]) : nullptr;
+  if (!self && is_simple(b, routine)) {
+    const int n = b.n_args();
+    return run_builtin(routine, block, result, [&](s_level& level, s_arg& arg) {
+      arg.args = level.room(n);
+      for (int i = 0; i < n; ++i) arg.args[i] = argument(routine, cell(b.arg(i)), i);
+      arg.count = n;
+    });
+  }
   s_call call;
   call.block = block;
   call.self = self;
@@ -49,17 +64,11 @@ void c_machine::s_state::call_builtin(const t_rcode* pc, const t_rcode* block, c
     call.extra = b.extra();
     call.strict_extra = b.strict_extra();
   }
-  call_builtin(routine, call, opcode::ms_ops[pc->word0].has_trailing ? cell(pc[pc->length - 1]) : nullptr);
+  call_builtin(routine, call, result);
 }
 
-// result: null for procedures.
 void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data* result) {
-  if (levels.size() == size_t(depth)) levels.emplace_back();
-  s_level& level = levels[depth];
-  c_level_use use(depth, level);
-  level.routine = routine;
-  level.block = call.block;
-  try {
+  run_builtin(routine, call.block, result, [&](s_level& level, s_arg& arg) {
     int n = call.n_args;
     if (routine->max_args >= 0 && n > routine->max_args) {
       n = routine->max_args;
@@ -67,44 +76,51 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
       for (int i = n; i < call.n_args; ++i) call.args[i]->reset_if_tmp();
     }
     if (n < routine->min_args) throw c_error(err_too_few_args);
-    const size_t n_slots = std::max(routine->keywords.size(), size_t(call.n_keys));
-    if (level.cells.size() < n + n_slots) level.cells.resize(2 * (n + n_slots));
-    c_data** const cells = level.cells.data();
-
-    level.n_args = 0;
+    arg.args = level.room(n + std::max(routine->keywords.size(), size_t(call.n_keys)));
     int i = 0;
     if (call.self && n) {
       call.args[0]->reset();
       call.args[0]->set_ob(call.self);
-      cells[i++] = call.args[0];
+      arg.args[i++] = call.args[0];
     }
-    for (; i < n; ++i) {
-      if (routine->form_only && call.args[i]->flags & c_data::SEL) machine->sel_form(call.args[i]);
-      cells[i] = routine->file_views ? machine->un_ref_ptr_sel(call.args[i], i + 1) : read(call.args[i], i + 1);
-    }
-    level.n_args = n;
+    for (; i < n; ++i) arg.args[i] = argument(routine, call.args[i], i);
+    arg.count = level.n_args = n;
+    if (!call.n_keys) return;
+    arg.keys = arg.args + n;
+    fill_keywords(routine, call, level, arg.keys);
+  });
+}
 
+c_data* c_machine::s_state::argument(c_sys_call* routine, c_data* from, int i) {
+  if (!from->is_meta()) return from;
+  if (routine->form_only && from->flags & c_data::SEL) machine->sel_form(from);
+  return routine->file_views ? machine->un_ref_ptr_sel(from, i + 1) : read(from, i + 1);
+}
+
+// Calls the routine with what `take_arguments` puts into the level's cells. result: null for procedures.
+template <class F>
+void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, c_data* result, F&& take_arguments) {
+  if (levels.size() == size_t(depth)) levels.emplace_back();
+  s_level& level = levels[depth];
+  c_level_use use(depth, level);
+  level.routine = routine;
+  level.block = block;
+  level.n_args = 0;
+  try {
     s_arg arg;
-    arg.count = n;
-    arg.args = cells;
     arg.result = &level.result;
     arg.session = session;
     arg.machine = machine;
+    arg.call = block;
     arg.key_names = &routine->keywords;
-    arg.call = call.block;
     arg.n_keys = int(routine->keywords.size());
-    if (call.n_keys) {
-      arg.keys = cells + n;
-      fill_keywords(routine, call, level, arg.keys);
-      if (routine->any_keyword) {
-        arg.key_names = &level.names;
-        arg.n_keys = call.n_keys;
-      }
-    } else if (routine->any_keyword) {
+    if (routine->any_keyword) {
       level.names.clear();
       arg.key_names = &level.names;
-      arg.n_keys = 0;
     }
+    take_arguments(level, arg);
+    level.n_args = arg.count;
+    if (routine->any_keyword) arg.n_keys = int(level.names.size());
 
     const t_builtin entry = routine->entry ? routine->entry : routine->get_func();
     if (profile & profile_system) {
@@ -119,9 +135,9 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
     }
 
     // The result may be the cell of an argument: release these first.
-    for (i = 0; i < n; ++i) cells[i]->reset_if_tmp();
+    for (int i = 0; i < arg.count; ++i) arg.args[i]->reset_if_tmp();
     if (arg.keys)
-      for (i = 0; i < arg.n_keys; ++i)
+      for (int i = 0; i < arg.n_keys; ++i)
         if (arg.keys[i]) arg.keys[i]->reset_if_tmp();
   } catch (const s_travel& t) {
     if (t.kind == s_travel::stop && result && level.result.is_defined()) store(&level.result, result);

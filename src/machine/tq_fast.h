@@ -139,17 +139,6 @@ inline bool fast_deref(const c_data* pointer, c_data* result) {
   return true;
 }
 
-// Copies one element of a plain type.
-inline void copy_element(void* to, const void* from, unsigned size) {
-  switch (size) {
-    case 1: memcpy(to, from, 1); break;
-    case 2: memcpy(to, from, 2); break;
-    case 4: memcpy(to, from, 4); break;
-    case 8: memcpy(to, from, 8); break;
-    default: memcpy(to, from, 16); break;
-  }
-}
-
 // The value of an index of a common kind, or -1.
 inline int32_t index_value(const c_data* index) {
   if (form(index) == scalar_of(c_data::LONG)) return index->value.i4;
@@ -178,7 +167,7 @@ inline int32_t fast_place(const c_data* array, const c_data* column, const c_dat
 inline bool fast_read(const c_data* array, int32_t i, c_data* result) {
   if (i < 0 || !is_free(result)) return false;
   const unsigned size = element_size(array);
-  copy_element(&result->value, static_cast<const char*>(array->value.mem.ptr) + size_t(i) * size, size);
+  load_plain(result->value, static_cast<const char*>(array->value.mem.ptr) + size_t(i) * size, size);
   set_form(result, array->type);
   return true;
 }
@@ -187,7 +176,7 @@ inline bool fast_read(const c_data* array, int32_t i, c_data* result) {
 inline bool fast_write(c_data* array, int32_t i, const c_data* value) {
   if (i < 0 || array->access || form(value) != scalar_of(array->type)) return false;
   const unsigned size = element_size(array);
-  copy_element(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);
+  store_plain(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);
   return true;
 }
 
@@ -207,14 +196,14 @@ inline bool fast_get(const arch::t_rcode& field, const c_data* structure, c_data
   const char* const at = fast_field(field, structure);
   if (!at || !is_free(result)) return false;
   const auto type = c_data::e_type(field.word1 & 0xff);
-  copy_element(&result->value, at, c_data::ms_types[type].size);
+  load_plain(result->value, at, c_data::ms_types[type].size);
   set_form(result, type);
   return true;
 }
 inline bool fast_set(const arch::t_rcode& field, const c_data* structure, const c_data* value) {
   char* const at = fast_field(field, structure);
   if (!at || structure->access || structure->segment == c_data::seg_const || form(value) != field.word1) return false;
-  copy_element(at, &value->value, c_data::ms_types[value->type].size);
+  store_plain(at, &value->value, c_data::ms_types[value->type].size);
   return true;
 }
 

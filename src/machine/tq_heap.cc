@@ -190,7 +190,7 @@ void c_machine::heap_gc(c_data* root, int type, int verbose) {
       std::sort(selected.begin(), selected.end());
     } else {
       for (uint32_t id = 1; id < session->heap_ids.size(); ++id)
-        if (!(session->heap_ids[id] & (as_pointer | as_object)))
+        if (session->heap_ids[id] && !(session->heap_ids[id] & (as_pointer | as_object)))
           select(id, heap_valid(id, c_data::seg_ptr), heap_valid(id, c_data::seg_obj));
     }
   }

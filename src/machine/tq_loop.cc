@@ -374,7 +374,11 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       access(pc, cells, 2);
       NEXT(7);
     }
-    OP(op_struct_named) OP(op_struct_named_tags) OP(op_struct_anon)
+    OP(op_struct_anon) {
+      if (!construct_again(pc)) access(pc);
+      NEXT(pc->length);
+    }
+    OP(op_struct_named) OP(op_struct_named_tags)
     OP(op_sel_sub) OP(op_sel_level) OP(op_sel_lo) OP(op_sel_lohi) OP(op_sel_lostep) OP(op_sel_lohistep)
     OP(op_sel_star_i) OP(op_sel_i_star) OP(op_sel_2) OP(op_sel_vals) OP(op_sel_tag_index) OP(op_sel_sep)
     OP(op_rsub) OP(op_rsub_all) OP(op_rsub_lo) OP(op_rsub_lohi) OP(op_rsub_lostep) OP(op_rsub_lohistep)

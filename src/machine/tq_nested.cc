@@ -86,7 +86,7 @@ void c_machine::define_struct(const std::string& name, const std::vector<std::st
   std::vector<t_rcode> code(5 + 3 * n);
   code[0].word0 = name.empty() ? op_struct_anon : op_struct_named_tags;
   code[0].length = int32_t(code.size());
-  code[2].name = &name;
+  if (!name.empty()) code[2].name = &name;
   code[3].word0 = uint32_t(3 * n);
   std::vector<c_data*> cells;
   for (size_t i = 0; i < n; ++i) {

@@ -309,6 +309,27 @@ void c_machine::s_state::access(const t_rcode* pc) {
   access(pc, ops, n);
 }
 
+// {tags} with plain scalars of the types that the fields of the structure have that the instruction has made before.
+// False: another case.
+bool c_machine::s_state::construct_again(const t_rcode* pc) {
+  const uint64_t id = pc[2].cache;
+  if (!id) return false;
+  const c_struct_desc& layout = *c_data::ms_strucs->values[id];
+  c_data* const result = follow(cell(pc[pc->length - 1]));
+  const size_t n = pc[3].word0 / 3;  // kind, name, value
+  const c_data* values[16];
+  if (result->is_meta() || result->access || n != layout.fields.size() || n > std::size(values)) return false;
+  for (size_t i = 0; i < n; ++i) {
+    const c_data* const v = values[i] = follow(cell(pc[4 + 3 * i + 2]));
+    if (v->flags != c_data::SCALAR || v == result || !layout.fields[i].takes(v)) return false;
+  }
+  result->create_struct(unsigned(id));
+  char* const element = result->elems<char>();
+  for (size_t i = 0; i < n; ++i)
+    store_plain(element + layout.fields[i].offset, &values[i]->value, c_data::ms_types[values[i]->type].size);
+  return true;
+}
+
 // ---- FOR loops ----
 
 namespace {

@@ -127,6 +127,11 @@ struct s_level {
   c_data result{c_data::seg_temp};
   c_sys_call* routine = nullptr;
   const arch::t_rcode* block = nullptr;
+
+  c_data** room(size_t n) {
+    if (cells.size() < n) cells.resize(2 * n);
+    return cells.data();
+  }
 };
 
 // Leaves a nested run for the run that owns an outer activation. The error or stop has been reported.
@@ -237,6 +242,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
     top->pc = pc;
     machine->access_op(pc, cells, n);
   }
+  bool construct_again(const arch::t_rcode* pc);
   void report_math();
   void at_line(arch::t_rcode* pc);
   [[noreturn]] void interrupt();
@@ -293,6 +299,9 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   // ---- calls of built-in routines (tq_builtin.cc) ----
   void call_builtin(const arch::t_rcode* pc, const arch::t_rcode* block, c_sys_call* routine, uint32_t self);
   void call_builtin(c_sys_call* routine, s_call& call, c_data* result);
+  template <class F>
+  void run_builtin(c_sys_call* routine, const arch::t_rcode* block, c_data* result, F&& take_arguments);
+  c_data* argument(c_sys_call* routine, c_data* from, int i);  // what the routine gets as argument i
 
   // ---- calls from C++ code (tq_nested.cc) ----
   int call_routine(c_prog* routine, s_call& call, c_data* result);

@@ -41,11 +41,7 @@ void c_access::read_element(const c_data* base, const unsigned char* element, c_
   }
   result->check_misc(t, nullptr);
   c_data::u_value v;
-  switch (c_data::ms_types[t].size) {
-    case 4: std::memcpy(&v, element, 4); break;
-    case 8: std::memcpy(&v, element, 8); break;
-    default: std::memcpy(&v, element, c_data::ms_types[t].size);
-  }
+  load_plain(v, element, c_data::ms_types[t].size);
   result->create_scalar(t);
   result->value = v;
 }
@@ -58,7 +54,7 @@ void c_access::check_target(const c_data* base) {
 void c_access::store_element(const s_element& to, const c_data* value) {
   const c_data::s_type& t = c_data::ms_types[value->type];
   if (value->type == to.type && t.is_plain) {
-    std::memcpy(to.at, value->data(), t.size);
+    store_plain(to.at, value->data(), t.size);
     return;
   }
   if (t.is_numstr && c_data::ms_types[to.type].is_numstr)

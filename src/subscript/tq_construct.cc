@@ -34,19 +34,19 @@ struct s_item {
 
 class c_constructor {
 public:
-  c_constructor(c_machine* machine, const arch::t_rcode* items, c_data** values, int n)
-      : m_machine(machine), m_items(items), m_values(values), m_n(n) {}
+  c_constructor(c_machine* machine, const arch::t_rcode* pc, c_data** values, int n)
+      : m_machine(machine), m_pc(pc), m_values(values), m_n(n) {}
 
   unsigned define(const std::string& name);
   unsigned anonymous();
   void fill(c_data* result);
 
 private:
-  s_item item(int i) const { return {m_items + 3 * i}; }
-  bool fits(unsigned id) const;
+  s_item item(int i) const { return {m_pc + 4 + 3 * i}; }
+  bool fits(const c_struct_desc& desc) const;
 
   c_machine* m_machine;
-  const arch::t_rcode* m_items;
+  const arch::t_rcode* m_pc;
   c_data** m_values;
   int m_n;
 };
@@ -67,29 +67,26 @@ unsigned c_constructor::define(const std::string& name) {
   return m_machine->session->define_struct(name, fields.names, fields.protos, fields.supers);
 }
 
-// Whether the values make an element of this anonymous structure as they are.
-bool c_constructor::fits(unsigned id) const {
-  const auto& structures = m_machine->session->structures.values;
-  if (!id || id >= structures.size()) return false;
-  const c_struct_desc& desc = *structures[id];
-  if (desc.name[0] != '#' || desc.fields.size() != size_t(m_n)) return false;
+// Whether the values have the types and shapes of the fields.
+bool c_constructor::fits(const c_struct_desc& desc) const {
+  if (desc.fields.size() != size_t(m_n)) return false;
   for (int i = 0; i < m_n; ++i) {
     const c_data &v = *m_values[i], &proto = desc.fields[i].proto;
     if (item(i).kind() != s_item::tag || v.type != proto.type || v.is_array() != proto.is_array()) return false;
     if (v.type == c_data::STRUCT && v.kind != proto.kind) return false;
     if (v.is_array() && !v.desc->same_extents(*proto.desc)) return false;
-    if (desc.field_names[i] != item(i).name()) return false;
   }
   return true;
 }
 
-// A constructor in a loop makes the same structure each time, which need not be looked up by its long name.
+// A constructor in a loop makes the same structure each time. The instruction remembers it, so that it need not be
+// looked up by its long name.
 unsigned c_constructor::anonymous() {
-  static unsigned recent[64];
-  unsigned& id = recent[reinterpret_cast<uintptr_t>(m_items) / sizeof *m_items % std::size(recent)];
-  if (fits(id)) return id;
+  uint64_t& id = const_cast<arch::t_rcode*>(m_pc)[2].cache;
+  if (id && fits(*m_machine->session->structures.values[id])) return unsigned(id);
   m_machine->session->forget_structs();
-  return id = define(std::string());
+  id = define(std::string());
+  return unsigned(id);
 }
 
 void c_constructor::fill(c_data* result) {
@@ -109,14 +106,13 @@ void c_constructor::fill(c_data* result) {
 void construct(c_machine* machine, const arch::t_rcode* pc, c_data** ops, int n_ops) {
   const int n = n_ops - 1;
   const bool named = pc->word0 != op_struct_anon;
-  const arch::t_rcode* items = pc + 4;
   for (int i = 0; i < n; ++i) {
-    if (items[3 * i].word0 == s_item::inherits) continue;
+    if (pc[4 + 3 * i].word0 == s_item::inherits) continue;
     if (ops[i]->is_meta()) ops[i] = machine->un_meta(ops[i], i + 1);
     ops[i]->check_def(i + 1);
   }
 
-  c_constructor constructor(machine, items, ops, n);
+  c_constructor constructor(machine, pc, ops, n);
   unsigned id = named ? machine->find_struct(*pc[2].name, false) : constructor.anonymous();
   if (!id) {
     if (n == 0) throw c_error(err_struct_not_defined, *pc[2].name);
