@@ -37,10 +37,33 @@ const char* number_end(const char* at) {
   return at;
 }
 
-// Reads what the system's reader accepts; nothing when *end is the text. Plain decimal numbers take a faster way with
+// Most numbers have few digits and no exponent. The digits and the power of ten are then exact, and so their quotient
+// is rounded once, as it should be. False: another case.
+bool read_short(const char* at, double& v, const char** end) {
+  static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+  const bool is_negative = *at == '-';
+  if (is_negative || *at == '+') ++at;
+  uint64_t digits = 0;
+  const auto take_digits = [&] {
+    const char* const first = at;
+    for (; unsigned(*at - '0') < 10; ++at) digits = digits * 10 + unsigned(*at - '0');
+    return at - first;
+  };
+  const auto whole = take_digits();
+  const auto decimals = *at == '.' ? ++at, take_digits() : 0;
+  const auto n = whole + decimals;
+  if (n == 0 || n > 15 || number_chars[static_cast<unsigned char>(*at)]) return false;
+  v = double(digits) / powers[decimals];
+  if (is_negative) v = -v;
+  *end = at;
+  return true;
+}
+
+// Reads what the system's reader accepts; nothing when *end is the text. Plain decimal numbers take faster ways with
 // the same result.
 double read_plain(const char* text, const char** end) {
   const char* at = skip_blanks(text);
+  if (double v; read_short(at, v, end)) return v;
   const char* first = *at == '+' ? at + 1 : at;
   const char* digit = first + (*at == '-');
   if (*digit >= '0' && *digit <= '9' && digit[1] != 'x' && digit[1] != 'X') {
@@ -57,6 +80,7 @@ double read_plain(const char* text, const char** end) {
 // The same with "d" as the letter of the exponent.
 double read_with_d(const char* text, const char** end) {
   const char* first = skip_blanks(text);
+  if (double v; read_short(first, v, end)) return v;
   const char* last = number_end(first);
   const char* d = std::find_if(first, last, [](char c) { return c == 'd' || c == 'D'; });
   if (d == last) return read_plain(text, end);

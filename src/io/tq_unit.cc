@@ -64,7 +64,8 @@ void c_file_unit::s_stream::reset() {
   owned.reset();
   if (io == &text) text.restart({});
   io = nullptr;
-  line = std::string();
+  if (line.capacity() > 1000) line = std::string();
+  line.clear();
   at = 0;
   held = 0;
   lost = false;
@@ -392,7 +393,9 @@ int c_file_unit::read_line(std::string& line, int must) {
 }
 
 int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
-  const auto is_blank_line = [&] { return std::all_of(m->line.begin() + m->at, m->line.end(), is_blank); };
+  const auto is_blank_line = [&] {
+    return std::all_of(m->line.begin() + m->at, m->line.end(), [](char c) { return is_blank(c); });
+  };
   check_read();
   if (mode == non_blank ? is_blank_line() : !m->remaining()) {
     do {

@@ -128,19 +128,27 @@ void c_file_unit::read_field(T& v, c_format* format) {
 void c_file_unit::read(int n, c_data** values, c_format* format) {
   check_read();
   if (format) format->start();
+  const auto read_run = [&](c_data::e_type type, void* elements, int count) {
+    if (!c_data::ms_types[type].is_numstr) throw c_error(err_internal);
+    with_type(type, [&](auto element) {
+      auto* v = static_cast<decltype(element)*>(elements);
+      for (int k = 0; k < count; ++k, ++transfer_count) {
+        if (format) read_field(v[k], format);
+        else read_free(v[k]);
+      }
+    });
+  };
   for (int i = 0; i < n; ++i) {
-    c_data_s11n walk(values[i]);
+    c_data* const value = values[i];
+    if (value->is_scalar() && c_data::ms_types[value->type].is_numstr) {
+      read_run(value->type, value->data(), 1);
+      continue;
+    }
+    c_data_s11n walk(value);
     c_data_s11n::s_elem e;
     e.mode = c_data_s11n::keep_complex;
     while (walk.next(e)) {
-      if (!c_data::ms_types[e.type].is_numstr) throw c_error(err_internal);
-      with_type(e.type, [&](auto type) {
-        auto* v = static_cast<decltype(type)*>(e.data);
-        for (int k = 0; k < e.count; ++k, ++transfer_count) {
-          if (format) read_field(v[k], format);
-          else read_free(v[k]);
-        }
-      });
+      read_run(e.type, e.data, e.count);
       if (e.flags & c_data_s11n::last) break;
     }
   }

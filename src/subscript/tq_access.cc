@@ -133,6 +133,20 @@ void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
   view.read(result);
 }
 
+void c_access::read_form(c_data* structure, unsigned field, c_data* result) {
+  const auto& fields = c_data::ms_strucs->values[structure->kind]->fields;
+  if (structure->nelem() != 1 || field >= fields.size() || !fields[field].proto.is_array()) {
+    c_view view(structure);
+    view.tag(field);
+    return view.describe(result);
+  }
+  const c_data& proto = fields[field].proto;
+  result->free();
+  result->create_array_desc(proto.desc);
+  result->type = proto.type;
+  result->kind = proto.kind;
+}
+
 void c_access::store_field(c_data* structure, unsigned field, const c_data* value) {
   check_target(structure);
   if (structure->nelem() > 1) {

@@ -54,6 +54,7 @@ public:
   // The field that a tag instruction means in structures of this id; tests the access to objects.
   unsigned field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index);
   static void read_field(c_data* structure, unsigned field, c_data* result);
+  static void read_form(c_data* structure, unsigned field, c_data* result);  // the same without an array's elements
   // An array of one element is stored like a scalar, as subscripts do.
   static void store_field(c_data* structure, unsigned field, const c_data* value);
 

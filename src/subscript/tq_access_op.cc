@@ -212,12 +212,12 @@ bool c_instruction::is_form_enough() const {
 }
 
 void c_instruction::get_tag() {
-  if (is_form_enough()) return select_tag();
   c_data* v = value(0);
   c_data* data = m_access.structure(v);
   const unsigned field = m_access.field(m_pc, data->kind, v != data, tag_value());
   c_data* result = target(last());
-  build(result, result == v || result == data, [&](c_data* r) { c_access::read_field(data, field, r); });
+  const auto read = is_form_enough() ? c_access::read_form : c_access::read_field;
+  build(result, result == v || result == data, [&](c_data* r) { read(data, field, r); });
   release(0, result);
 }
 
