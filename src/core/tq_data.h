@@ -307,7 +307,6 @@ public:
   void clone_sel(const c_data* src);    // duplicates a general selection's list
   void clone_sel_gen(const c_data* src);
   void set_sel_sub(int form, const s_data_ref& r, int i, int j);
-  void set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag);
   void set_sel_gen(c_select_list* l);
   void free_sel();  // what dealloc does for a general selection
 

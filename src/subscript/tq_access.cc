@@ -6,28 +6,26 @@ namespace tq {
 
 // ---- single elements ----
 
-unsigned char* c_access::element(c_data* base, unsigned n, const int32_t* sub) {
-  int64_t place;
-  if (n == 1 || base->is_scalar()) {
-    place = sub[0];
-    for (unsigned k = 0; k < n; ++k) {
-      const int32_t count = k ? 1 : base->nelem();
-      if (uint32_t(sub[k]) < uint32_t(count)) continue;
-      if (!base->is_defined()) throw c_error(err_undefined, base);
-      subscript_error(base, sub[k], count);
-    }
-  } else if (base->is_array()) {
-    const c_array_desc& d = *base->desc;
-    place = 0;
-    for (unsigned k = 0; k < n; ++k) {
-      const int32_t count = k < d.ndim ? d.extent(k) : 1;
-      if (uint32_t(sub[k]) >= uint32_t(count)) subscript_error(base, sub[k], count);
-      if (k < d.ndim) place += int64_t(sub[k]) * d.fac(k);
-    }
-  } else {
-    throw c_error(err_undefined, base);
+int64_t c_access::number(const c_data* form, unsigned n, const int32_t* sub) {
+  if (n == 1) return uint32_t(sub[0]) < uint32_t(form->nelem()) ? sub[0] : -1;
+  const unsigned ndim = form->is_array() ? form->desc->ndim : 0;
+  int64_t place = 0;
+  for (unsigned k = 0; k < n; ++k) {
+    if (uint32_t(sub[k]) >= uint32_t(k < ndim ? form->desc->extent(k) : 1)) return -1;
+    if (k < ndim) place += int64_t(sub[k]) * form->desc->fac(k);
   }
-  return base->elems<unsigned char>() + place * base->get_elem_gen();
+  return place;
+}
+
+unsigned char* c_access::element(c_data* base, unsigned n, const int32_t* sub) {
+  if (!base->is_defined()) throw c_error(err_undefined, base);
+  const int64_t place = number(base, n, sub);
+  if (place >= 0) return base->elems<unsigned char>() + place * base->get_elem_gen();
+  const unsigned ndim = base->is_array() ? base->desc->ndim : 0;
+  for (unsigned k = 0;; ++k) {
+    const int32_t count = n == 1 ? base->nelem() : k < ndim ? base->desc->extent(k) : 1;
+    if (uint32_t(sub[k]) >= uint32_t(count)) subscript_error(base, sub[k], count);
+  }
 }
 
 void c_access::read_element(const c_data* base, const unsigned char* element, c_data* result) {
@@ -120,12 +118,6 @@ c_data* c_access::structure(c_data* v) {
   return v;
 }
 
-c_data* c_access::selected_structure(const c_data* selection, c_data* base) {
-  c_data* const v = structure(base);
-  if (v->kind != uint32_t(selection->value.sub[1])) throw c_error(err_invalid_type, base);
-  return v;
-}
-
 void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
   if (structure->nelem() == 1) return structure->get_field(field, result);
   c_view view(structure);
@@ -205,46 +197,60 @@ t_list c_access::take_list(c_data* selection) {
     return list;
   }
   t_list list = start_list(selection_base(selection));
-  const uint32_t form = selection->kind & sel_form;
-  const int32_t* sub = selection->value.sub;
-  const auto add_index = [&](int n, const int32_t* at) {
-    t_subscripts& subs = list->add(c_select::subscripts).subs;
-    subs.resize(n);
-    for (int k = 0; k < n; ++k) {
-      subs[k].form = c_subscript::index;
-      subs[k].lo = at[k];
-    }
-  };
-  if (form == sel_index || form == sel_index_2) {
-    add_index(int(form), sub);
+  if (is_place(selection)) {
+    list->add_place(place_of(selection));
     return list;
   }
-  if (form == sel_index_tag || form == sel_index_tag_index) add_index(1, sub);
-  list->add_tag(sub[1], sub[3]);
-  if (form == sel_tag_index || form == sel_index_tag_index) add_index(1, sub + 2);
+  t_subscripts& subs = list->add(c_select::subscripts).subs;
+  subs.resize(selection->kind & sel_form);
+  for (unsigned k = 0; k < subs.size(); ++k) {
+    subs[k].form = c_subscript::index;
+    subs[k].lo = selection->value.sub[k];
+  }
   return list;
 }
 
-bool c_access::find_element(const c_data* selection, c_data*& base, s_element& e) {
-  const uint32_t form = selection->kind & sel_form;
-  const bool of_element = form == sel_index_tag || form == sel_index_tag_index;
-  const bool of_field = form == sel_tag_index || form == sel_index_tag_index;
-  if (!of_element && !of_field) return false;
-  c_data* holder = base;
-  if (!of_element && base->type == c_data::OBJREF && base->is_scalar())
-    holder = m_machine->obj_addr(base->elems<t_ob>()->id, 0);
-  const int32_t* sub = selection->value.sub;
-  if (holder->type != c_data::STRUCT || holder->kind != uint32_t(sub[1])) return false;
+// ---- places ----
 
-  const c_struct_desc& layout = *c_data::ms_strucs->values[holder->kind];
-  const c_struct_field& field = layout.fields[sub[3]];
-  const c_data& proto = field.proto;
-  if (of_element ? uint32_t(sub[0]) >= uint32_t(holder->nelem()) : !holder->is_scalar()) return false;
-  if (of_field ? uint32_t(sub[2]) >= uint32_t(proto.nelem()) : proto.shape() != nullptr) return false;
-  const int64_t offset = int64_t(sub[0]) * layout.size + field.offset + int64_t(sub[2]) * proto.get_elem_gen();
-  e = {proto.type, proto.type == c_data::STRUCT ? proto.kind : 0, holder->elems<unsigned char>() + offset};
-  base = holder;
-  return true;
+c_data* c_access::holder(const s_place& place, c_data* base) {
+  c_data* const v = structure(base);
+  if (place.element >= v->nelem()) subscript_error(v, place.element, v->nelem());
+  if (v->kind != place.in) throw c_error(err_invalid_type, base);
+  return v;
+}
+
+unsigned c_access::single_structure(const c_data* selection, s_place& place) {
+  if (is_place(selection)) {
+    place = place_of(selection);
+    return place.is_single() && place.form().type == c_data::STRUCT ? place.form().kind : 0;
+  }
+  if ((selection->kind & sel_form) != sel_index) return 0;
+  const c_data* const v = base(selection_base(selection));
+  place.element = selection->value.sub[0];
+  place.in = v->kind;
+  return v->type == c_data::STRUCT && uint32_t(place.element) < uint32_t(v->nelem()) ? v->kind : 0;
+}
+
+// Whether a place is a field of the variable itself, which then is a single structure.
+static bool is_own_field(const s_place& place, const c_data* holder) {
+  return place.is_whole && place.owner == place.in && holder->is_scalar();
+}
+
+void c_access::read_place(c_data* selection, c_data* base, c_data* result) {
+  const s_place place = place_of(selection);
+  c_data* const v = holder(place, base);
+  if (place.is_single()) result->un_to_scalar(place.form().type, place.form().kind, v->elems<char>() + place.distance());
+  else if (is_own_field(place, v)) read_field(v, place.field, result);
+  else view(*take_list(selection)).read(result);
+}
+
+void c_access::store_place(c_data* selection, c_data* base, const c_data* value) {
+  const s_place place = place_of(selection);
+  c_data* const v = holder(place, base);
+  if (is_own_field(place, v)) return store_field(v, place.field, value);
+  check_target(v);
+  if (!place.is_single() || value->nelem() > 1) return view(*take_list(selection)).store(value);
+  store_element({place.form().type, place.form().kind, v->elems<unsigned char>() + place.distance()}, value);
 }
 
 void c_access::apply_tag(c_view& view, const c_select& level) {
@@ -267,8 +273,14 @@ c_view c_access::view(const c_select_list& list) {
   c_view view(variable);
   for (unsigned i = 0; i < list.n; ++i) {
     const c_select& level = list.levels[i];
-    if (level.kind == c_select::subscripts) view.select(level.subs, list.has_tags);
-    else if (level.kind == c_select::tag) apply_tag(view, level);
+    if (level.kind == c_select::subscripts) {
+      view.select(level.subs, list.has_tags);
+    } else if (level.kind == c_select::tag) {
+      apply_tag(view, level);
+    } else if (level.kind == c_select::place) {
+      view = c_view(holder(level.to, variable));
+      view.go_to(level.to);
+    }
     else view.merge();
   }
   return view;

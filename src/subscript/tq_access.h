@@ -1,23 +1,20 @@
 // What the subscript instructions and pending selections have in common: elements, records of files and tags reached
 // from a variable.
 #pragma once
-#include <array>
 #include <memory>
 #include "machine/tq_machine.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {
 
-// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts, a list of accesses, or a tag,
-// which may stand between subscripts: a[i].tag[k]. Those with a tag keep i, the structure, k and the field in `sub`.
-enum e_selection : uint32_t {
-  sel_index = 1, sel_index_2 = 2, sel_tag = 10, sel_general = 11, sel_index_tag = 12, sel_tag_index = 13,
-  sel_index_tag_index = 14, sel_form = 0x1f
-};
+// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts of a variable, an s_place, or a list
+// of accesses. For a place `sub` keeps the numbers up to `field`, and the high bits of `kind` its owner.
+enum e_selection : uint32_t { sel_index = 1, sel_index_2 = 2, sel_field = 3, sel_element = 4, sel_general = 11, sel_form = 0x1f };
 
 s_data_ref selection_base(const c_data* sel);
-using t_parts = std::array<int32_t, 4>;  // `sub`
-void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts);
+bool is_place(const c_data* sel);
+s_place place_of(const c_data* sel);
+void set_place(c_data* sel, const s_data_ref& r, const s_place& place);
 
 struct s_list_deleter {
   void operator()(c_select_list* l) const { c_select_list::free(l); }
@@ -38,7 +35,8 @@ class c_access {
 public:
   explicit c_access(c_machine* machine) : m_machine(machine) {}
 
-  // One element at scalar subscripts.
+  // The number of the element at scalar subscripts in a value of this shape; -1: there is none.
+  static int64_t number(const c_data* form, unsigned n, const int32_t* sub);
   static unsigned char* element(c_data* base, unsigned n, const int32_t* sub);
   static void read_element(const c_data* base, const unsigned char* element, c_data* result);
   static void store_element(const s_element& to, const c_data* value);
@@ -49,8 +47,8 @@ public:
 
   // The structure behind a structure value or a reference to an object.
   c_data* structure(c_data* v);
-  // The same for a selected field: what the base holds now must be the structure that the field was found in.
-  c_data* selected_structure(const c_data* selection, c_data* base);
+  // The structures in which a place lies: what the base holds now must be what the place was found in.
+  c_data* holder(const s_place& place, c_data* base);
   // The field that a tag instruction means in structures of this id; tests the access to objects.
   unsigned field(const arch::t_rcode* site, unsigned sid, bool is_object, int32_t index);
   static void read_field(c_data* structure, unsigned field, c_data* result);
@@ -63,9 +61,10 @@ public:
   // The list of a selection that goes on; the cell gives it up.
   t_list take_list(c_data* selection);
   t_list start_list(const s_data_ref& base);
-  // The element that a[i].tag, s.tag[k] or a[i].tag[k] means; the base becomes the cell that holds it. False where the
-  // access takes the long way, which also tells errors.
-  bool find_element(const c_data* selection, c_data*& base, s_element& e);
+  // The single structure that a selection means, from which a tag leads on; 0 where the access takes the long way.
+  unsigned single_structure(const c_data* selection, s_place& place);
+  void read_place(c_data* selection, c_data* base, c_data* result);
+  void store_place(c_data* selection, c_data* base, const c_data* value);
 
   // Elements of temporaries and constants cannot be stored.
   static void check_target(const c_data* base);

@@ -47,7 +47,6 @@ private:
   }
   int32_t tag_value();  // of a tag given by its number
   bool is_form_enough() const;
-  bool select_tag_of_element(int32_t index);
   bool select_element_of_field(int form);
 
   c_machine* m_machine;
@@ -141,15 +140,18 @@ void c_instruction::store(int form) {
 
 // ---- pending selections ----
 
-// s.tag[k] and a[i].tag[k]: one scalar subscript after a tag.
+// s.tag[k] and the like: scalar subscripts after a tag.
 bool c_instruction::select_element_of_field(int form) {
-  const c_data* const field = m_ops[0];
-  const uint32_t selected = field->kind & sel_form;
-  if ((selected != sel_tag && selected != sel_index_tag) || form != op_sel_1 || !is_scalar_access(form)) return false;
-  const int32_t k = m_ops[1]->cvt_i4(), *sub = field->value.sub;
+  c_data* const field = m_ops[0];
+  if ((field->kind & sel_form) != sel_field || !is_scalar_access(form)) return false;
+  s_place place = place_of(field);
+  const t_indices sub = indices(m_ops + 1, m_n - 2);
+  const int64_t k = c_access::number(&place.form(), unsigned(sub.size()), sub.data());
+  if (k < 0) return false;
+  place.offset += int32_t(k * place.form().get_elem_gen());
+  place.is_whole = false;
   release(1, field);
-  set_selection(m_ops[last()], selected == sel_tag ? sel_tag_index : sel_index_tag_index, selection_base(field),
-                {sub[0], sub[1], k, sub[3]});
+  set_place(m_ops[last()], selection_base(field), place);
   return true;
 }
 
@@ -232,23 +234,15 @@ void c_instruction::set_tag() {
   source->reset_if_tmp(v);
 }
 
-// a[i].tag, where a holds structures.
-bool c_instruction::select_tag_of_element(int32_t index) {
-  if ((m_ops[0]->kind & sel_form) != sel_index) return false;
-  const s_data_ref r = selection_base(m_ops[0]);
-  const c_data* array = m_access.base(r);
-  if (array->type != c_data::STRUCT || !array->is_defined()) return false;
-  const unsigned sid = array->kind, field = m_access.field(m_pc, sid, false, index);
-  if (field >= c_data::ms_strucs->values[sid]->fields.size()) throw c_error(err_range);
-  set_selection(m_ops[last()], sel_index_tag, r, {m_ops[0]->value.sub[0], int(sid), 0, int(field)});
-  return true;
-}
-
 void c_instruction::select_tag() {
   c_data* result = m_ops[last()];
   const int32_t index = tag_value();
+  s_place place;
   if (m_ops[0]->flags & c_data::SEL) {
-    if (select_tag_of_element(index)) return;
+    if (const unsigned sid = m_access.single_structure(m_ops[0], place)) {
+      place.enter(sid, m_access.field(m_pc, sid, false, index));
+      return set_place(result, selection_base(m_ops[0]), place);
+    }
     t_list list = m_access.take_list(m_ops[0]);
     // Behind a reference to an object lies a class that is known only when the access is carried out.
     if (list->type == c_data::STRUCT) list->add_tag(list->sid, m_access.field(m_pc, list->sid, false, index));
@@ -261,7 +255,15 @@ void c_instruction::select_tag() {
   c_data* v = m_access.base(r);
   if (v->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, 1);
   const c_data* data = m_access.structure(v);
-  result->set_sel_tag(r, data->kind, m_access.field(m_pc, data->kind, v != data, index));
+  const unsigned field = m_access.field(m_pc, data->kind, v != data, index);
+  if (data->is_scalar()) {
+    place.in = data->kind;
+    place.enter(data->kind, field);
+    return set_place(result, r, place);
+  }
+  t_list list = m_access.start_list(r);
+  list->add_tag(data->kind, field);
+  result->set_sel_gen(list.release());
 }
 
 // ---- the rest ----

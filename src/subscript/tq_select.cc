@@ -17,7 +17,7 @@ static void set_form(c_data* v, uint8_t flags) {
 s_data_ref selection_base(const c_data* sel) {
   if (sel->kind == sel_general) return sel->select->base;
   s_data_ref r;
-  r.kind = sel->kind & ~sel_form;
+  r.kind = sel->kind & (c_data::ref_cell | c_data::ref_enclosed | c_data::ref_heap);
   if (r.kind == c_data::ref_cell) r.cell = sel->target;
   else r.heap_id = sel->heap_id;
   return r;
@@ -42,13 +42,21 @@ void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
   value.sub[1] = j;
 }
 
-void set_selection(c_data* sel, uint32_t form, const s_data_ref& r, const t_parts& parts) {
-  sel->set_sel_sub(int(form), r, 0, 0);
-  std::copy(parts.begin(), parts.end(), sel->value.sub);
+bool is_place(const c_data* sel) {
+  const uint32_t form = sel->kind & sel_form;
+  return form == sel_field || form == sel_element;
 }
 
-void c_data::set_sel_tag(const s_data_ref& r, unsigned sid, unsigned tag) {
-  set_selection(this, sel_tag, r, {0, int(sid), 0, int(tag)});
+s_place place_of(const c_data* sel) {
+  const int32_t* sub = sel->value.sub;
+  return {sub[0], uint32_t(sub[1]), sub[2], uint32_t(sub[3]), sel->kind >> 8, (sel->kind & sel_form) == sel_field};
+}
+
+void set_place(c_data* sel, const s_data_ref& r, const s_place& place) {
+  if (place.owner >> 24) throw c_error(err_too_many_elements);
+  sel->set_sel_sub(int(place.owner << 8 | (place.is_whole ? sel_field : sel_element)), r, place.element, int(place.in));
+  sel->value.sub[2] = place.offset;
+  sel->value.sub[3] = int(place.field);
 }
 
 void c_data::set_sel_gen(c_select_list* l) {
@@ -70,7 +78,11 @@ void c_data::clone_sel_gen(const c_data* src) {
 void c_data::clone_sel(const c_data* src) {
   if (src == this) return;
   if (src->kind == sel_general) return clone_sel_gen(src);
-  set_selection(this, src->kind & sel_form, selection_base(src), std::to_array(src->value.sub));
+  free();
+  set_form(this, SEL);
+  kind = src->kind;
+  desc = src->desc;
+  value = src->value;
 }
 
 // ---- carrying it out ----
@@ -79,8 +91,6 @@ static bool is_element(const c_data* sel) {
   const uint32_t form = sel->kind & sel_form;
   return form == sel_index || form == sel_index_2;
 }
-
-static bool is_field(const c_data* sel) { return (sel->kind & sel_form) == sel_tag; }
 
 static unsigned n_subscripts(const c_data* element) { return element->kind & sel_form; }
 
@@ -101,14 +111,11 @@ void c_machine::rhs_sel(c_data* sel) {
   c_access access(this);
   c_data value(c_data::seg_temp);
   c_data* const base = access.base(selection_base(sel));
-  c_data* holder = base;
   if (is_element(sel)) {
     if (base->flags & c_data::ASSOC) access.read(base, subscripts_of(sel), &value);
     else c_access::read_element(base, c_access::element(base, n_subscripts(sel), sel->value.sub), &value);
-  } else if (is_field(sel)) {
-    c_access::read_field(access.selected_structure(sel, base), sel->value.sub[3], &value);
-  } else if (s_element e; access.find_element(sel, holder, e)) {
-    value.un_to_scalar(e.type, e.sid, e.at);
+  } else if (is_place(sel)) {
+    access.read_place(sel, base, &value);
   } else {
     const t_list list = access.take_list(sel);
     if (is_subscripts(*list)) access.read(base, list->levels[0].subs, &value);
@@ -132,9 +139,10 @@ void c_machine::sel_form(c_data* sel) {
 static void check_levels(const c_select_list& list) {
   bool subscripted = false;
   for (unsigned i = 0; i < list.n; ++i) {
-    const c_select::e_kind kind = list.levels[i].kind;
-    if (kind == c_select::subscripts && subscripted) throw c_error(err_invalid_lhs);
-    if (kind != c_select::separator) subscripted = kind == c_select::subscripts;
+    const c_select& level = list.levels[i];
+    if (level.kind == c_select::subscripts && subscripted) throw c_error(err_invalid_lhs);
+    if (level.kind != c_select::separator)
+      subscripted = level.kind == c_select::subscripts || (level.kind == c_select::place && !level.to.is_whole);
   }
 }
 
@@ -151,11 +159,8 @@ void c_machine::lhs_sel(c_data* sel, c_data* value) {
       unsigned char* const element = c_access::element(base, n_subscripts(sel), sel->value.sub);
       c_access::store_element({base->type, base->kind, element}, value);
     }
-  } else if (is_field(sel)) {
-    c_access::store_field(access.selected_structure(sel, base), sel->value.sub[3], value);
-  } else if (s_element e; value->nelem() == 1 && access.find_element(sel, base, e)) {
-    c_access::check_target(base);
-    c_access::store_element(e, value);
+  } else if (is_place(sel)) {
+    access.store_place(sel, base, value);
   } else {
     const t_list list = access.take_list(sel);
     if (is_subscripts(*list)) {

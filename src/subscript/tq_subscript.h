@@ -52,6 +52,23 @@ struct s_axis {
   int64_t at(int32_t k) const { return (list ? std::clamp(list[k], 0, limit) : k) * step; }
 };
 
+// A field, or one element of it, to which scalar subscripts and tags lead from a variable with structures: a[i].b.c[k].
+struct s_place {
+  int32_t element = 0;  // of the variable
+  uint32_t in = 0;      // the variable's structure
+  int32_t offset = 0;   // bytes from the element
+  uint32_t field = 0;
+  uint32_t owner = 0;   // the structure that has the field
+  bool is_whole = true;
+
+  const c_data& form() const { return c_data::ms_strucs->values[owner]->fields[field].proto; }
+  bool is_single() const { return !is_whole || !form().shape(); }
+  // Bytes from the variable's first element.
+  int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
+  // From a single structure to one of its fields.
+  void enter(unsigned structure, unsigned field_of_it);
+};
+
 // Selected elements of a value: where they lie and what shape they have together. Subscripts and tags narrow it.
 // It refers to the value and to the subscripts, which must outlive it.
 class c_view {
@@ -79,6 +96,7 @@ public:
   // tagged: the access has tags too, and then a list of indices gives no trailing dimensions of 1.
   void select(const t_subscripts& subs, bool tagged = false);
   void tag(unsigned field);
+  void go_to(const s_place& place);  // from all elements of a variable
   void merge() { m_pending = none; }  // further subscripts apply to all elements, not to those of the last field
 
   // The elements as a new value of the result, which is neither the value itself nor an index list.
@@ -96,6 +114,7 @@ private:
   using t_axes = boost::container::small_vector<s_axis, 4>;
 
   void set_layout();
+  void take_form(const c_data& field);
   int64_t place_of_first() const;
   void select_flat(const c_subscript& s, t_axes& axes, t_shape& shape);
   void select_paired(const t_subscripts& subs, t_axes& axes, t_shape& shape);
@@ -115,9 +134,10 @@ private:
 
 // One step of a chained access.
 struct c_select {
-  enum e_kind : uint8_t { subscripts, tag, separator };
+  enum e_kind : uint8_t { subscripts, tag, separator, place };
   e_kind kind = subscripts;
   t_subscripts subs;
+  s_place to;  // of a place, which comes first
   // A tag: the field and the structure that it was found in, or id 0 where the structure is known only when the access
   // is carried out. Then the instruction finds it again.
   unsigned sid = 0;
@@ -141,6 +161,7 @@ public:
   c_select& add(c_select::e_kind kind);
   void add_tag(unsigned sid, unsigned field);
   void add_tag(const arch::t_rcode* site, unsigned field);  // found later
+  void add_place(const s_place& place);
   void copy(const c_select_list& src);
 
 private:

@@ -199,18 +199,32 @@ void c_view::select_irregular(const t_subscripts& subs, bool tagged) {
 void c_view::tag(unsigned field) {
   if (!layout) throw c_error(err_struct_required, m_owner);
   if (field >= layout->fields.size()) range_error();
-  const c_struct_field& f = layout->fields[field];
-  m_base += f.offset;
-  type = f.proto.type;
-  sid = f.proto.kind;
+  m_base += layout->fields[field].offset;
+  take_form(layout->fields[field].proto);
+}
+
+void c_view::take_form(const c_data& field) {
+  type = field.type;
+  sid = field.kind;
   set_layout();
   m_pending = 0;
-  const c_array_desc* d = f.proto.shape();
+  const c_array_desc* d = field.shape();
   if (!d) return;
   m_pending = d->ndim;
   m_shape.insert(m_shape.begin(), d->dims.begin(), d->dims.begin() + d->ndim);
   for (unsigned k = 0; k < d->ndim; ++k)
     m_axes.insert(m_axes.begin() + k, s_axis{d->extent(k), 0, int64_t(d->fac(k)) * size});
+}
+
+void c_view::go_to(const s_place& place) {
+  m_base += place.distance();
+  m_axes.clear();
+  m_shape.clear();
+  take_form(place.form());
+  if (place.is_whole) return;
+  m_axes.clear();
+  m_shape.clear();
+  m_pending = none;
 }
 
 // ---- reading ----
