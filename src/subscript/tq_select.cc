@@ -42,21 +42,12 @@ void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
   value.sub[1] = j;
 }
 
-bool is_place(const c_data* sel) {
-  const uint32_t form = sel->kind & sel_form;
-  return form == sel_field || form == sel_element;
-}
-
-s_place place_of(const c_data* sel) {
-  const int32_t* sub = sel->value.sub;
-  return {sub[0], uint32_t(sub[1]), sub[2], uint32_t(sub[3]), sel->kind >> 8, (sel->kind & sel_form) == sel_field};
-}
-
 void set_place(c_data* sel, const s_data_ref& r, const s_place& place) {
   if (place.owner >> 24) throw c_error(err_too_many_elements);
-  sel->set_sel_sub(int(place.owner << 8 | (place.is_whole ? sel_field : sel_element)), r, place.element, int(place.in));
-  sel->value.sub[2] = place.offset;
-  sel->value.sub[3] = int(place.field);
+  set_ref(sel, place.owner << 8 | (place.is_whole ? sel_field : sel_element), r);
+  set_form(sel, c_data::SEL);
+  sel->value.word[0] = uint32_t(place.element) | uint64_t(place.in) << 32;
+  sel->value.word[1] = uint32_t(place.offset) | uint64_t(place.field) << 32;
 }
 
 void c_data::set_sel_gen(c_select_list* l) {
