@@ -48,12 +48,9 @@ void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_pl
   if (a.count == 2) image.pos = std::max(a.args[1]->cvt_i4(), 0);
   for (int i = 1; i < 3 && a.count > 2; ++i) {
     double& v = i == 1 ? place.x : place.y;
-    if (a.key_set(k_normal)) {
-      c_data::cvt(a.args[i]->type, 0, a.args[i]->data(), c_data::DOUBLE, 0, &v);
-      v *= i == 1 ? call.device.m_x_size : call.device.m_y_size;
-    } else {
-      v = a.args[i]->cvt_i4();
-    }
+    c_data::cvt(a.args[i]->type, 0, a.args[i]->data(), c_data::DOUBLE, 0, &v);
+    if (a.key_set(k_normal)) v *= i == 1 ? call.device.m_x_size : call.device.m_y_size;
+    else if (!place.unit) v = a.args[i]->cvt_i4();
   }
   image.channel = a.count > 3 ? a.args[3]->cvt_i4() : *sysvar<int32_t>("P", "CHANNEL");
   if (image.channel < 0 || image.channel > 3) throw c_error(err_range, a.count > 3 ? s_arg::pos(3) : 0);
