@@ -24,8 +24,7 @@ c_device::~c_device() = default;
 
 void c_device::set_defaults(const s_defaults& d) {
   m_decomposed = 1;
-  m_x_size = d.x_size;
-  m_y_size = d.y_size;
+  set_size(d.x_size, d.y_size);
   m_legible = 0.15 * d.units_per_cm;
   for (int i = 0; i < 256; ++i) ms_r[i] = ms_g[i] = ms_b[i] = uint8_t(i);
   m_line_color = m_fill_color = -1;
@@ -34,14 +33,17 @@ void c_device::set_defaults(const s_defaults& d) {
   const struct {
     const char* field;
     int value;
-  } numbers[] = {{"X_SIZE", d.x_size},  {"Y_SIZE", d.y_size},        {"X_VSIZE", d.x_size},
-                 {"Y_VSIZE", d.y_size}, {"X_CH_SIZE", d.char_width}, {"Y_CH_SIZE", d.char_height},
-                 {"N_COLORS", 1 << 24}, {"TABLE_SIZE", 256},         {"WINDOW", d.window},
-                 {"FLAGS", d.flags}};
+  } numbers[] = {{"X_CH_SIZE", d.char_width}, {"Y_CH_SIZE", d.char_height}, {"N_COLORS", 1 << 24},
+                 {"TABLE_SIZE", 256},         {"WINDOW", d.window},         {"FLAGS", d.flags}};
   for (const auto& n : numbers) *sysvar<int32_t>("D", n.field) = n.value;
   *sysvar<float>("D", "X_PX_CM") = *sysvar<float>("D", "Y_PX_CM") = float(d.units_per_cm);
   *sysvar<int32_t>("P", "BACKGROUND") = d.background;
   *sysvar<int32_t>("P", "COLOR") = d.color;
+}
+
+void c_device::set_size(int width, int height) {
+  m_x_size = *sysvar<int32_t>("D", "X_SIZE") = *sysvar<int32_t>("D", "X_VSIZE") = width;
+  m_y_size = *sysvar<int32_t>("D", "Y_SIZE") = *sysvar<int32_t>("D", "Y_VSIZE") = height;
 }
 
 void c_device::param(e_key key, c_data* value) {

@@ -181,6 +181,7 @@ protected:
   };
   // The common part of set_defaults(): size, decomposed colours, grey table, !D and !P.
   void set_defaults(const s_defaults& d);
+  void set_size(int width, int height);  // of the surface, also in !D
 
   // The depths are counted: m_paths is 0 where the outermost path begins and where it has ended.
   virtual void path_begins() {}

@@ -124,8 +124,7 @@ bool c_device_xwin::is_ready() {
 c_drawable& c_device_xwin::take_drawable() {
   c_drawable& drawable = *drawables().get();
   m_canvas = drawable.image.get();
-  m_x_size = *sysvar<int32_t>("D", "X_SIZE") = *sysvar<int32_t>("D", "X_VSIZE") = m_canvas->width();
-  m_y_size = *sysvar<int32_t>("D", "Y_SIZE") = *sysvar<int32_t>("D", "Y_VSIZE") = m_canvas->height();
+  set_size(m_canvas->width(), m_canvas->height());
   *sysvar<int32_t>("D", "WINDOW") = drawable.index;
   return drawable;
 }

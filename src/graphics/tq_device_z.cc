@@ -126,8 +126,7 @@ void c_device_z::set_resolution(c_data* value) {
   c_data::cvt(2, value->type, 0, value->data(), c_data::LONG, 0, size);
   if (size[0] < 1 || size[1] < 1) throw c_error(err_range, s_arg::key_pos(SET_RESOLUTION));
   if (3 * int64_t(size[0]) * size[1] > INT32_MAX) throw c_error(err_too_many_elements);  // for the array of TVRD
-  m_x_size = size[0];
-  m_y_size = size[1];
+  set_size(size[0], size[1]);
   m_raster = {};
 }
 

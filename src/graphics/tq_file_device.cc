@@ -22,11 +22,15 @@ bool c_file_device::open_file(unsigned line_width) {
     for (double* value : {&m_xsize, &m_ysize, &m_xoffset, &m_yoffset}) *value /= 2.54;
   m_inches = 1;
   if (m_encapsulated) m_xoffset = m_yoffset = 0;
-  m_x_size = std::max(whole(m_xsize * m_units_per_inch), 1);
-  m_y_size = std::max(whole(m_ysize * m_units_per_inch), 1);
+  measure_page();
   m_unit.open(m_filename, c_file_unit::file_write);
   m_unit.width = line_width;
   return true;
+}
+
+void c_file_device::measure_page() {
+  const double units = m_units_per_inch / (m_inches ? 1 : 2.54);
+  set_size(std::max(whole(m_xsize * units), 1), std::max(whole(m_ysize * units), 1));
 }
 
 void c_file_device::close() {
@@ -85,6 +89,7 @@ void c_file_device::param(e_key key, c_data* value) {
     case YSIZE: set_size(m_ysize, 5); break;
     default: c_device::param(key, value);
   }
+  if (!m_unit.is_open()) measure_page();
 }
 
 std::string c_file_device::text(double number) {

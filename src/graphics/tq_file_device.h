@@ -60,6 +60,7 @@ protected:
 
 private:
   double page_value(const c_data* value);
+  void measure_page();
 };
 
 class c_page_device : public c_file_device {
