@@ -162,7 +162,10 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
     if (whole_file) compiler->compile();
     else compiler->compile_routine(kind, routine);
     // New code for a routine that runs ends all that does. Its instructions must not go on either.
-    if (is_running && !machine->n_frames()) throw s_stop{s_stop::all_returned};
+    if (is_running && !machine->n_frames()) {
+      err->write_nl("% Error: everything ended, as a running routine has new code from " + found);
+      throw s_stop{s_stop::all_returned};
+    }
     if (has_code()) return;
   }
   if (mode == fatal) throw c_error(err_can_not_resolve, word + name);
