@@ -45,7 +45,7 @@ const std::string& c_error::format(const std::string& value_name) const {
     switch (++i < message.size() ? message[i] : 0) {
       case 'd':
         out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name;
-        if (code == err_range && data && !value_name.empty()) out += text;
+        if ((code == err_undefined || (code == err_range && data)) && !value_name.empty()) out += text;
         break;
       case 's': case 'm': out += text; break;
       case 'n': out += std::to_string(number); break;

@@ -32,7 +32,7 @@ const t_rcode* c_machine::s_state::call_user(const t_rcode* pc, const t_rcode* b
   call.self = self;
   call.keep_temporaries = keep_temporaries;
   call.n_args = b.n_args();
-  if (call.n_args > routine->max_args) throw c_error(err_too_many_args);
+  if (call.n_args > routine->max_args) throw c_error(err_too_many_args, routine->name);
   c_few<c_data*> args(call.n_args);
   for (int i = 0; i < call.n_args; ++i) {
     args[i] = cell(b.arg(i));

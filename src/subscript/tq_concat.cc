@@ -30,10 +30,15 @@ s_join::s_join(int n, c_data** ops, unsigned dim) : dim(dim) {
 
 void s_join::find_type(int n, c_data** ops) {
   for (int i = 0; i < n; ++i) {
+    const char *before = c_data::ms_types[type].name, *added = c_data::ms_types[ops[i]->type].name;
     type = c_data::ms_promote_db[type][ops[i]->type];
-    if (type == c_data::UNDEFINED) throw c_error(err_undefined, i + 1);
+    if (type == c_data::UNDEFINED) {
+      c_error error(err_undefined, i + 1);
+      if (ops[i]->is_defined()) error.text = std::string(", ") + before + " and " + added + " make no array";
+      throw error;
+    }
     if (type == c_data::STRUCT && c_data::ms_strucs->values[ops[i]->kind]->layout_id != layout->layout_id)
-      throw c_error(err_invalid_type, i + 1);
+      throw c_error(err_invalid_type, i + 1, "is another structure");
   }
   if (type != c_data::STRUCT) size = c_data::ms_types[type].size;
 }
