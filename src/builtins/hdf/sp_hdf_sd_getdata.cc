@@ -81,7 +81,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
     if (shape->ndim > count.size()) throw c_error(err_too_many_dims, s_arg::pos(1));
     std::reverse_copy(shape->dims.begin(), shape->dims.begin() + shape->ndim, count.begin());
   }
-  for (size_t i = 0; i < count.size(); ++i)
+  for (size_t i = 0; i < count.size() && !a.key(k_count); ++i)
     if (count[i] > set.dims[i]) throw c_error(err_range, s_arg::pos(1));
   c_section section(a, set.dims, count);
   section.read_keys();
