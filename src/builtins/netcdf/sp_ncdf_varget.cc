@@ -12,6 +12,7 @@ TQ_LATE(netcdf_library, nc_inq_unlimdim);
 TQ_LATE(netcdf_library, nc_inq_vardimid);
 TQ_LATE(netcdf_library, nc_inq_varndims);
 TQ_LATE(netcdf_library, nc_inq_vartype);
+TQ_LATE(netcdf_library, nc_put_varm);
 TQ_LATE(netcdf_library, nc_put_vars);
 
 TQ_KEYWORDS(sp_ncdf_varget, count, offset, stride);
@@ -27,6 +28,7 @@ struct s_part {
   std::vector<int> dims;
   std::vector<size_t> lengths, start, count;
   std::vector<ptrdiff_t> stride;
+  std::vector<ptrdiff_t> steps;  // between elements of a value of which only a part is written
 
   explicit s_part(const s_arg& a) : id(c_netcdf::id_arg(a, 2)), variable(c_netcdf::varnum(id, a.args[1])) {
     c_netcdf::check(nc_inq_vartype(id, variable, &type));
@@ -119,13 +121,19 @@ static void choose_target(const s_arg& a, const c_data* value, s_part& part) {
   for (int i = 0; i < part.n_dims; ++i) part.count[i] = std::min(extents[i], part.lengths[i]);
   const bool has_offset = part.read_offset(a, key::k_offset, c_error(err_netcdf, "invalid offset"));
   const bool has_stride = part.read_stride(a, key::k_stride, c_error(err_netcdf, "invalid stride"));
-  part.read_count(a, key::k_count, c_error(err_netcdf, "invalid count"));
+  const bool has_count = part.read_count(a, key::k_count, c_error(err_netcdf, "invalid count"));
   if (has_offset || has_stride)
     for (int i = 0; i < part.n_dims; ++i) part.count[i] = std::min(extents[i], part.up_to_end(i));
   size_t wanted = 1;
   for (const size_t n : part.count)
     if (__builtin_mul_overflow(wanted, n, &wanted) || wanted > size_t(value->nelem()))
       throw c_error(err_netcdf, "invalid count");
+
+  // A count alone takes the elements as they come.
+  if ((has_count && !has_offset && !has_stride) || part.count == extents) return;
+  a.machine->warning("the value reaches beyond the variable, only a part of it is written");
+  part.steps.assign(part.n_dims, 1);
+  for (int i = part.n_dims - 1; i > 0; --i) part.steps[i - 1] = part.steps[i] * ptrdiff_t(extents[i]);
 }
 
 void sp_ncdf_varput(const s_arg& a) {
@@ -147,8 +155,10 @@ void sp_ncdf_varput(const s_arg& a) {
   choose_target(a, value, part);
   c_auto_mem<8> scratch;
   const void* values = arg_same(value->type, value, type, c_data::ms_types[type].size, scratch);
-  c_netcdf::check(
-      nc_put_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(), values));
+  const size_t *start = part.start.data(), *count = part.count.data();
+  const ptrdiff_t *stride = part.stride.data(), *steps = part.steps.data();
+  c_netcdf::check(part.steps.empty() ? nc_put_vars(part.id, part.variable, start, count, stride, values)
+                                     : nc_put_varm(part.id, part.variable, start, count, stride, steps, values));
 }
 
 }  // namespace tq
