@@ -31,11 +31,13 @@ c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(da
 // These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
 static bool is_file_unit(int number) { return number > 0 && number <= 128; }
 
-// What has no name may be told by the text, which else goes on after the name.
+// What has no name may be told by the text, which else goes on after the name. A text that the message has no place for
+// follows it.
 const std::string& c_error::format(const std::string& value_name) const {
   const std::string& message = ms_msgs[code];
   const std::string& name = value_name.empty() && message.find("%s") == std::string::npos ? text : value_name;
   std::string out;
+  bool has_place = false;
   for (size_t i = 0; i < message.size(); ++i) {
     if (message[i] != '%') {
       out += message[i];
@@ -48,10 +50,12 @@ const std::string& c_error::format(const std::string& value_name) const {
         if ((code == err_undefined || (code == err_range && data)) && !value_name.empty()) out += text;
         break;
       case 's': case 'm': out += text; break;
-      case 'n': out += std::to_string(number); break;
+      case 'n': out += std::to_string(number); continue;
       default: break;
     }
+    has_place = true;
   }
+  if (!has_place && !text.empty()) out += ": " + text;
   return ms_last = std::move(out);
 }
 

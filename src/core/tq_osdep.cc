@@ -40,7 +40,7 @@ std::string c_osdep::getcwd() {
 }
 
 void c_osdep::chdir(const std::string& dir) {
-  if (::chdir(dir.c_str())) throw c_error(err_directory_operation);
+  if (::chdir(dir.c_str())) throw c_error(err_directory_operation, dir);
 }
 
 std::string c_osdep::get_abs_dir(const std::string& dir) {
@@ -107,7 +107,7 @@ std::string c_osdep::readlink(const std::string& path) {
 }
 
 void c_osdep::chmod(const std::string& file, unsigned mode) {
-  if (::chmod(file.c_str(), mode)) throw c_error(err_file_operation);
+  if (::chmod(file.c_str(), mode)) throw c_error(err_file_operation, file);
 }
 
 std::string c_osdep::get_exec_name() {

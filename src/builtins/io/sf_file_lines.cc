@@ -18,8 +18,8 @@ static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
 void sf_file_lines(const s_arg& a) {
   const bool as_is = a.key_set(k_noexpand_path);
   const c_data* names = a.args[0];
-  const std::vector<std::string> files = find_files(texts_arg(a, 0), as_is);
-  if (files.empty()) throw c_error(err_invalid_size, 0, 0);
+  const std::vector<std::string> patterns = texts_arg(a, 0), files = find_files(patterns, as_is);
+  if (files.empty()) throw c_error(err_invalid_size, patterns[0]);
 
   const int32_t n = int32_t(files.size());
   c_data counted;

@@ -14,7 +14,7 @@ void sp_file_mkdir(const s_arg& a) {
     if (name.empty()) throw c_error(err_empty_string);
     std::error_code failed;
     std::filesystem::create_directories(name, failed);
-    if (!s_file_info(name).directory) throw c_error(err_directory_operation);
+    if (!s_file_info(name).directory) throw c_error(err_directory_operation, name);
   }
 }
 
