@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <climits>
+#include <filesystem>
 
 #include "core/tq_signal.h"
 #include "distributed/tq_file_copy.h"
@@ -97,6 +98,21 @@ void c_file_unit::start(e_mode kind, std::unique_ptr<c_stream> stream) {
   m->io = m->owned.get();
 }
 
+// A file that is opened again, perhaps since a program that was writing it has stopped: what other units still hold of
+// it reaches it now, not over what comes next. One that is compressed ends with that when it is replaced.
+static void settle_file(const std::string& file, bool is_replaced) {
+  for (int lun = 1; g_session && lun <= c_session::max_lun; ++lun) {
+    c_file_unit* unit = g_session->get_file_unit(lun);
+    std::error_code missing;
+    if (!unit->is_open() || !std::filesystem::equivalent(unit->name, file, missing)) continue;
+    unit->refresh();
+    try {
+      if (is_replaced && unit->kind() == c_file_unit::gzip_write) unit->close();
+    } catch (const c_error&) {  // what could not be written is given up anyway
+    }
+  }
+}
+
 void c_file_unit::open(const std::string& file, int mode) {
   if (is_open()) throw c_error(err_unit_used, 0, number);
   if (file.empty()) throw c_error(err_empty_filename);
@@ -110,6 +126,7 @@ void c_file_unit::open(const std::string& file, int mode) {
     if (probe->read(magic, 2) < 2) throw c_error(err_bad_file, 0, number);
     if (magic[0] != 0x1f || magic[1] != 0x8b) kind = file_read;
   }
+  settle_file(file, kind == file_write || kind == gzip_write || mode & truncate);
   std::unique_ptr<c_stream> stream;
   switch (kind) {
     case file_read: stream = c_stream::open_file(file, c_stream::for_reading, false); break;

@@ -162,6 +162,7 @@ void c_cdf::close(const s_arg& a) {
   const std::shared_ptr<c_cdf_file> file = std::move(found->file);
   ms_valids.erase(found);
   if (file.use_count() == 1) file->close();
+  else file->flush();
 }
 
 void c_cdf::remove(const s_arg& a) {

@@ -16,9 +16,7 @@ void sf_hdf_sd_start(const s_arg& a) {
     mode = DFACC_CREATE;
   }
   if (mode != DFACC_CREATE && !survives_opening(e_file_library::hdf4, name)) throw c_error(err_hdf, "damaged file");
-  const int32 id = c_hdf4::check(SDstart(name.c_str(), mode));
-  c_hdf4::add_id(a, id);
-  a.result->set_i4(id);
+  a.result->set_i4(c_hdf4::start(a, name, mode));
 }
 
 void sp_hdf_sd_end(const s_arg& a) {

@@ -1,12 +1,13 @@
 // The open HDF4 files, and the ways between values of the language and those of the library.
 #include "builtins/hdf/tq_hdf.h"
 #include <algorithm>
+#include <filesystem>
 #include "builtins/cdf/tq_cdf.h"
 #include "builtins/elementary/tq_elementary.h"
 
 namespace tq {
 
-std::vector<int32> c_hdf4::ms_valids;
+std::vector<c_hdf4::s_open> c_hdf4::ms_valids;
 
 // ---- number types ----
 
@@ -120,24 +121,38 @@ const char* c_hdf4::text_key(const s_arg& a, int key) {
 
 // ---- the table of open files ----
 
-void c_hdf4::add_id(const s_arg& a, int32 id) {
+std::vector<c_hdf4::s_open>::iterator c_hdf4::find_id(int32 id) {
+  return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
+}
+
+int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
   static bool closes_at_end = false;
   if (!closes_at_end) a.session->at_end.push_back(close_all);
   closes_at_end = true;
-  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) ms_valids.push_back(id);
-}
 
-int32 c_hdf4::check_id(int32 id) {
-  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) throw c_error(err_hdf, "invalid HDF4 id");
+  const std::string path = std::filesystem::absolute(name);
+  const s_file_identity present(path);
+  std::erase_if(ms_valids, [&](const s_open& open) {
+    const bool is_outdated = open.path == path && (mode == DFACC_CREATE || open.file != present);
+    if (is_outdated) SDend(open.id);
+    return is_outdated;
+  });
+  const int32 id = check(SDstart(path.c_str(), mode));
+  if (find_id(id) == ms_valids.end()) ms_valids.push_back({id, path, s_file_identity(path)});
   return id;
 }
 
-void c_hdf4::remove_id(int32 id) { std::erase(ms_valids, id); }
+int32 c_hdf4::check_id(int32 id) {
+  if (find_id(id) == ms_valids.end()) throw c_error(err_hdf, "invalid HDF4 id");
+  return id;
+}
+
+void c_hdf4::remove_id(int32 id) { ms_valids.erase(find_id(id)); }
 
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
-  for (const int32 id : ms_valids)
-    if (SDend(id) == FAIL) std::fprintf(stderr, "%% Error: an HDF file could not be closed\n");
+  for (const s_open& open : ms_valids)
+    if (SDend(open.id) == FAIL) std::fprintf(stderr, "%% Error: an HDF file could not be closed\n");
   ms_valids.clear();
 }
 

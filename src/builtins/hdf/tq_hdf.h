@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
+#include "host/tq_file_identity.h"
 #include "host/tq_late_library.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
@@ -98,13 +99,21 @@ public:
   static const char* text_key(const s_arg& a, int key);        // null when it is not given
 
   // ---- the table of open files ----
-  static void add_id(const s_arg& a, int32 id);
+  // The library takes files of the same name for the same one: names are whole, and what is still open of a file that
+  // is replaced, or has been by others, is ended first.
+  static int32 start(const s_arg& a, const std::string& name, int32 mode);
   static int32 check_id(int32 id);
   static void remove_id(int32 id);
 
 private:
+  struct s_open {
+    int32 id;
+    std::string path;
+    s_file_identity file;
+  };
+  static std::vector<s_open>::iterator find_id(int32 id);
   static void close_all();
-  static std::vector<int32> ms_valids;
+  static std::vector<s_open> ms_valids;
 };
 
 // What the library knows of a data set.

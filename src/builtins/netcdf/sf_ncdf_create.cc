@@ -5,7 +5,6 @@
 namespace tq {
 
 TQ_LATE(netcdf_library, nc_abort);
-TQ_LATE(netcdf_library, nc_close);
 TQ_LATE(netcdf_library, nc_create);
 TQ_LATE(netcdf_library, nc_enddef);
 TQ_LATE(netcdf_library, nc_inq);
@@ -27,27 +26,26 @@ static const char* file_arg(const s_arg& a) {
 void sf_ncdf_create(const s_arg& a) {
   const char* name = file_arg(a);
   const int mode = chosen_key(a, {k_clobber, k_noclobber}) == k_clobber ? NC_CLOBBER : NC_NOCLOBBER;
+  if (mode == NC_CLOBBER) c_netcdf::give_up(name);
   int id;
   c_netcdf::check(nc_create(name, mode, &id));
-  c_netcdf::add_id(a, id);
+  c_netcdf::add_id(a, id, name, true);
   a.result->set_i4(id);
 }
 
 void sf_ncdf_open(const s_arg& a) {
   const char* name = file_arg(a);
   const int mode = chosen_key(a, {k_nowrite, k_write}) == k_write ? NC_WRITE : NC_NOWRITE;
-  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
-  int id;
-  c_netcdf::check(nc_open(name, mode, &id));
-  c_netcdf::add_id(a, id);
+  int id = mode == NC_WRITE ? c_netcdf::find_writer(name) : -1;
+  if (id < 0) {
+    if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
+    c_netcdf::check(nc_open(name, mode, &id));
+    c_netcdf::add_id(a, id, name, mode == NC_WRITE);
+  }
   a.result->set_i4(id);
 }
 
-void sp_ncdf_close(const s_arg& a) {
-  const int id = c_netcdf::id_arg(a);
-  c_netcdf::remove_id(id);
-  c_netcdf::check(nc_close(id));
-}
+void sp_ncdf_close(const s_arg& a) { c_netcdf::close(c_netcdf::id_arg(a)); }
 
 static int fill_mode(int id) {
   int mode, other;

@@ -5,12 +5,14 @@
 namespace tq {
 
 TQ_LATE(netcdf_library, nc_close);
+TQ_LATE(netcdf_library, nc_enddef);
 TQ_LATE(netcdf_library, nc_inq_attid);
 TQ_LATE(netcdf_library, nc_inq_dimid);
 TQ_LATE(netcdf_library, nc_inq_varid);
 TQ_LATE(netcdf_library, nc_strerror);
+TQ_LATE(netcdf_library, nc_sync);
 
-std::vector<int> c_netcdf::ms_valids;
+std::vector<c_netcdf::s_open> c_netcdf::ms_valids;
 
 // ---- data types ----
 
@@ -95,26 +97,58 @@ void c_netcdf::alloc(c_data* v, nc_type t, const std::vector<size_t>& extents) {
 
 // ---- the table of open files ----
 
-void c_netcdf::add_id(const s_arg& a, int id) {
+std::vector<c_netcdf::s_open>::iterator c_netcdf::find_id(int id) {
+  return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
+}
+
+// Its next user finds it as if just opened, not in define mode. Ids that the library no longer knows were given up by
+// NCDF_CONTROL, /ABORT.
+int c_netcdf::find_writer(const std::string& file) {
+  const s_file_identity wanted(file);
+  for (s_open& open : ms_valids)
+    if (open.writes && wanted.exists() && open.file == wanted && nc_enddef(open.id) != NC_EBADID) {
+      ++open.n_users;
+      return open.id;
+    }
+  return -1;
+}
+
+void c_netcdf::add_id(const s_arg& a, int id, const std::string& file, bool writes) {
   static bool is_known = false;
   if (!is_known) a.session->at_end.push_back(close_all);
   is_known = true;
-  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end()) ms_valids.push_back(id);
+  if (find_id(id) == ms_valids.end()) ms_valids.push_back({id, s_file_identity(file), writes});
 }
 
 int c_netcdf::get_id(int id) {
-  if (std::find(ms_valids.begin(), ms_valids.end(), id) == ms_valids.end())
-    throw c_error(err_netcdf, "invalid NETCDF id");
+  if (find_id(id) == ms_valids.end()) throw c_error(err_netcdf, "invalid NETCDF id");
   return id;
 }
 
-void c_netcdf::remove_id(int id) { std::erase(ms_valids, id); }
+// The file is complete after each call, whoever else still writes it.
+void c_netcdf::close(int id) {
+  const auto open = find_id(id);
+  if (--open->n_users) {
+    nc_enddef(id);
+    return check(nc_sync(id));
+  }
+  ms_valids.erase(open);
+  check(nc_close(id));
+}
 
-// At the end of the process, or what the library still holds would be lost. Files given up by NCDF_CONTROL, /ABORT
-// have left an id that the library no longer knows.
+void c_netcdf::give_up(const std::string& file) {
+  const s_file_identity replaced(file);
+  std::erase_if(ms_valids, [&](const s_open& open) {
+    const bool is_lost = open.writes && replaced.exists() && open.file == replaced;
+    if (is_lost) nc_close(open.id);
+    return is_lost;
+  });
+}
+
+// At the end of the process, or what the library still holds would be lost.
 void c_netcdf::close_all() {
-  for (const int id : ms_valids)
-    if (const int status = nc_close(id); status != NC_NOERR && status != NC_EBADID)
+  for (const s_open& open : ms_valids)
+    if (const int status = nc_close(open.id); status != NC_NOERR && status != NC_EBADID)
       std::fprintf(stderr, "%% Error: %s\n", nc_strerror(status));
   ms_valids.clear();
 }

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
+#include "host/tq_file_identity.h"
 #include "host/tq_late_library.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
@@ -46,13 +47,23 @@ public:
   static void alloc(c_data* v, nc_type t, const std::vector<size_t>& extents);
 
   // ---- the table of open files ----
-  static void add_id(const s_arg& a, int id);
+  // Two ids that write the same file would undo each other's work: all who open it for that get the same one.
+  static int find_writer(const std::string& file);  // -1 when there is none
+  static void add_id(const s_arg& a, int id, const std::string& file, bool writes);
   static int get_id(int id);
-  static void remove_id(int id);
+  static void close(int id);
+  static void give_up(const std::string& file);  // before it is replaced
 
 private:
+  struct s_open {
+    int id;
+    s_file_identity file;
+    bool writes;
+    int n_users = 1;
+  };
+  static std::vector<s_open>::iterator find_id(int id);
   static void close_all();
-  static std::vector<int> ms_valids;
+  static std::vector<s_open> ms_valids;
 };
 
 }  // namespace tq

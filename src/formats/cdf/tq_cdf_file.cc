@@ -43,7 +43,7 @@ std::unique_ptr<c_cdf_file> c_cdf_file::create(const std::string& name, const s_
   }
   f->m_fd = ::open(f->m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   cdf_require(f->m_fd >= 0, cdf_create_error);
-  f->identify();
+  f->identify(f->m_fd);
   f->m_end = int64_t(f->file_header(0).size());
   f->m_changed = true;
   f->save();
@@ -57,15 +57,15 @@ void c_cdf_file::open_path(const std::string& path) {
   struct stat status;
   cdf_require(m_fd >= 0 && !fstat(m_fd, &status) && S_ISREG(status.st_mode), cdf_open_error);
   m_path = path;
-  identify();
+  identify(m_fd);
 }
 
 // The working directory may change, and another file may come under this name.
-void c_cdf_file::identify() {
+void c_cdf_file::identify(int fd) {
   struct stat status;
   std::error_code error;
   m_path = std::filesystem::canonical(m_path, error);
-  cdf_require(!error && !fstat(m_fd, &status), cdf_open_error);
+  cdf_require(!error && !fstat(fd, &status), cdf_open_error);
   std::tie(m_device, m_inode) = std::tuple(status.st_dev, status.st_ino);
 }
 
@@ -93,13 +93,18 @@ c_cdf_file::~c_cdf_file() {
     if (fd >= 0) ::close(fd);
 }
 
+void c_cdf_file::flush() {
+  if (!m_changed) return;
+  save();
+  if (m_compression.type) pack_file();
+  m_changed = false;
+}
+
 void c_cdf_file::close() {
-  if (m_changed) {
-    save();
-    if (m_compression.type) pack_file();
-  }
+  const bool was_changed = m_changed;
+  flush();
   const int result = ::close(std::exchange(m_fd, -1));
-  cdf_require(!result || !m_changed, cdf_write_error);
+  cdf_require(!result || !was_changed, cdf_write_error);
 }
 
 void c_cdf_file::remove() {
@@ -282,6 +287,7 @@ void c_cdf_file::pack_file() {
   cdf_require(!error, cdf_write_error);
   complete = !rename(path.c_str(), m_path.c_str());
   cdf_require(complete, cdf_write_error);
+  identify(out);
 }
 
 }  // namespace tq

@@ -103,6 +103,7 @@ public:
 
   ~c_cdf_file();
   c_cdf_file(const c_cdf_file&) = delete;
+  void flush();   // the file is complete afterwards
   void close();   // without it, changes are lost
   void remove();  // closes and deletes the file
   bool is_same_file(const c_cdf_file& other) const { return m_device == other.m_device && m_inode == other.m_inode; }
@@ -166,7 +167,7 @@ private:
 
   // the file (tq_cdf_file.cc)
   void open_path(const std::string& path);
-  void identify();
+  void identify(int fd);
   bool has_name() const;
   void read_at(int64_t place, void* data, int64_t n) const;
   void write_at(int64_t place, const void* data, int64_t n);

@@ -17,6 +17,9 @@ void c_cdf_file::save() {
   write_at(0, header.data(), int64_t(header.size()));
   for (const auto& [place, old_size] : m_outdated) m_gaps[place] = old_size;
   m_outdated = {{base, size}};
+  for (auto& variables : m_variables)
+    for (s_cdf_variable& v : variables)
+      for (auto& [first, extent] : v.extents) extent.is_new = false;
   clear_gaps();
   cdf_require(!ftruncate(m_fd, m_end), cdf_write_error);
 }
