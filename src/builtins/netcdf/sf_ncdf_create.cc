@@ -36,12 +36,12 @@ void sf_ncdf_create(const s_arg& a) {
 void sf_ncdf_open(const s_arg& a) {
   const char* name = file_arg(a);
   const int mode = chosen_key(a, {k_nowrite, k_write}) == k_write ? NC_WRITE : NC_NOWRITE;
-  int id = mode == NC_WRITE ? c_netcdf::find_writer(name) : -1;
-  if (id < 0) {
-    if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
-    c_netcdf::check(nc_open(name, mode, &id));
-    c_netcdf::add_id(a, id, name, mode == NC_WRITE);
-  }
+  if (const int writer = c_netcdf::find_writer(name); writer >= 0 && mode == NC_WRITE)
+    return a.result->set_i4(c_netcdf::share(writer));
+  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
+  int id;
+  c_netcdf::check(nc_open(name, mode, &id));
+  c_netcdf::add_id(a, id, name, mode == NC_WRITE);
   a.result->set_i4(id);
 }
 

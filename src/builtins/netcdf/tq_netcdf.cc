@@ -101,16 +101,20 @@ std::vector<c_netcdf::s_open>::iterator c_netcdf::find_id(int id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
 }
 
-// Its next user finds it as if just opened, not in define mode. Ids that the library no longer knows were given up by
+// What it holds reaches the file, whose reader would miss it. Ids that the library no longer knows were given up by
 // NCDF_CONTROL, /ABORT.
 int c_netcdf::find_writer(const std::string& file) {
   const s_file_identity wanted(file);
-  for (s_open& open : ms_valids)
-    if (open.writes && wanted.exists() && open.file == wanted && nc_enddef(open.id) != NC_EBADID) {
-      ++open.n_users;
-      return open.id;
-    }
+  for (const s_open& open : ms_valids)
+    if (open.writes && wanted.exists() && open.file == wanted && nc_sync(open.id) != NC_EBADID) return open.id;
   return -1;
+}
+
+// The next user finds the file as if just opened, not in define mode.
+int c_netcdf::share(int id) {
+  nc_enddef(id);
+  ++find_id(id)->n_users;
+  return id;
 }
 
 void c_netcdf::add_id(const s_arg& a, int id, const std::string& file, bool writes) {

@@ -47,8 +47,9 @@ public:
   static void alloc(c_data* v, nc_type t, const std::vector<size_t>& extents);
 
   // ---- the table of open files ----
-  // Two ids that write the same file would undo each other's work: all who open it for that get the same one.
+  // Two ids that write the same file would undo each other's work: all who open it for that share one.
   static int find_writer(const std::string& file);  // -1 when there is none
+  static int share(int id);
   static void add_id(const s_arg& a, int id, const std::string& file, bool writes);
   static int get_id(int id);
   static void close(int id);
