@@ -19,11 +19,7 @@ void sf_hdf_sd_start(const s_arg& a) {
   a.result->set_i4(c_hdf4::start(a, name, mode));
 }
 
-void sp_hdf_sd_end(const s_arg& a) {
-  const int32 id = c_hdf4::check_id(c_hdf4::id_arg(a));
-  c_hdf4::remove_id(id);
-  c_hdf4::check(SDend(id));
-}
+void sp_hdf_sd_end(const s_arg& a) { c_hdf4::end(c_hdf4::check_id(c_hdf4::id_arg(a))); }
 
 void sp_hdf_sd_fileinfo(const s_arg& a) {
   const int32 id = c_hdf4::id_arg(a);

@@ -125,6 +125,7 @@ std::vector<c_hdf4::s_open>::iterator c_hdf4::find_id(int32 id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
 }
 
+// An id that was ended is the first that the library gives out again, as long as no other file has been closed.
 int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
   static bool closes_at_end = false;
   if (!closes_at_end) a.session->at_end.push_back(close_all);
@@ -132,22 +133,34 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
 
   const std::string path = std::filesystem::absolute(name);
   const s_file_identity present(path);
+  s_open before{FAIL, path, present, true, 0};
   std::erase_if(ms_valids, [&](const s_open& open) {
-    const bool is_outdated = open.path == path && (mode == DFACC_CREATE || open.file != present);
-    if (is_outdated) SDend(open.id);
-    return is_outdated;
+    const bool is_given_up = mode == DFACC_CREATE || open.file != present;
+    const bool is_shared = !is_given_up && mode == DFACC_WRITE && open.writes;
+    if (open.path != path || !(is_given_up || is_shared)) return false;
+    if (is_shared) before = open;
+    SDend(open.id);
+    return true;
   });
   const int32 id = check(SDstart(path.c_str(), mode));
-  if (find_id(id) == ms_valids.end()) ms_valids.push_back({id, path, s_file_identity(path)});
+  ms_valids.push_back({id, path, s_file_identity(path), mode != DFACC_READ, id == before.id ? before.n_users + 1 : 1});
   return id;
+}
+
+void c_hdf4::end(int32 id) {
+  s_open open = *find_id(id);
+  ms_valids.erase(find_id(id));
+  check(SDend(id));
+  if (!--open.n_users) return;
+  const int32 again = SDstart(open.path.c_str(), DFACC_WRITE);
+  if (again == id) ms_valids.push_back(open);
+  else if (again != FAIL) SDend(again);
 }
 
 int32 c_hdf4::check_id(int32 id) {
   if (find_id(id) == ms_valids.end()) throw c_error(err_hdf, "invalid HDF4 id");
   return id;
 }
-
-void c_hdf4::remove_id(int32 id) { ms_valids.erase(find_id(id)); }
 
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {

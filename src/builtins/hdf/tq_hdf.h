@@ -100,16 +100,19 @@ public:
 
   // ---- the table of open files ----
   // The library takes files of the same name for the same one: names are whole, and what is still open of a file that
-  // is replaced, or has been by others, is ended first.
+  // is replaced, or has been by others, is ended first. Two ids that write the same file would undo each other's work:
+  // they are one, and what it has written is in the file whenever it is started or ended.
   static int32 start(const s_arg& a, const std::string& name, int32 mode);
+  static void end(int32 id);
   static int32 check_id(int32 id);
-  static void remove_id(int32 id);
 
 private:
   struct s_open {
     int32 id;
     std::string path;
     s_file_identity file;
+    bool writes;
+    int n_users;
   };
   static std::vector<s_open>::iterator find_id(int32 id);
   static void close_all();
