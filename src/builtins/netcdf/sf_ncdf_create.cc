@@ -1,4 +1,5 @@
 // NCDF_CREATE, NCDF_OPEN, NCDF_CLOSE, NCDF_CONTROL, NCDF_INQUIRE and NCDF_EXISTS: netCDF files as a whole.
+#include <filesystem>
 #include "builtins/netcdf/tq_netcdf.h"
 #include "host/tq_examiner.h"
 
@@ -23,12 +24,13 @@ static const char* file_arg(const s_arg& a) {
   return name.c_str();
 }
 
+// The library deletes a file that is given up by its name, when the working directory may be another one.
 void sf_ncdf_create(const s_arg& a) {
-  const char* name = file_arg(a);
+  const std::string name = std::filesystem::absolute(file_arg(a));
   const int mode = chosen_key(a, {k_clobber, k_noclobber}) == k_clobber ? NC_CLOBBER : NC_NOCLOBBER;
   if (mode == NC_CLOBBER) c_netcdf::give_up(name);
   int id;
-  c_netcdf::check(nc_create(name, mode, &id));
+  c_netcdf::check(nc_create(name.c_str(), mode, &id));
   c_netcdf::add_id(a, id, name, true);
   a.result->set_i4(id);
 }
