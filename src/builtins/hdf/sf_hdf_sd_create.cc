@@ -16,7 +16,7 @@ void sf_hdf_sd_create(const s_arg& a) {
   extents->check_def(s_arg::pos(2));
   extents->check_numstr(s_arg::pos(2));
   const std::string& name = c_hdf4::name_arg(a, 1);
-  c_hdf4::check_id(id);
+  c_hdf4::check_writing(c_hdf4::check_id(id));
   if (extents->nelem() > H4_MAX_VAR_DIMS) throw c_error(err_too_many_dims, s_arg::pos(2));
   std::vector<int32> dims = numbers_of<int32>(extents);
   std::reverse(dims.begin(), dims.end());

@@ -55,6 +55,7 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   bool any = false;
   for (int i = 0; i < a.n_keys; ++i) any = any || a.key(i);
   if (!any) return;
+  c_hdf4::check_writing(id);
   c_hdf4::check(SDsetdimval_comp(id, a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);

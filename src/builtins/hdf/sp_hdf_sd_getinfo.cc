@@ -123,6 +123,7 @@ void sp_hdf_sd_setinfo(const s_arg& a) {
   namespace key = sp_hdf_sd_setinfo_key;
   const s_hdf_set set(int_arg(a, 0));
   c_hdf4::tqtype(set.type);
+  c_hdf4::check_writing(set.id);
   if (const c_data* calibration = a.key(key::k_caldata))
     set_calibration(set.id, calibration, s_arg::key_pos(key::k_caldata));
   const char* const coordsys = c_hdf4::text_key(a, key::k_coordsys);

@@ -162,6 +162,14 @@ int32 c_hdf4::check_id(int32 id) {
   return id;
 }
 
+// The library takes changes of files that are only read without a word, and loses them. The ids of all that belongs to a
+// file have the same upper bits.
+int32 c_hdf4::check_writing(int32 id) {
+  for (const s_open& open : ms_valids)
+    if (open.id >> 20 == id >> 20 && !open.writes) throw c_error(err_hdf, HEstring(DFE_DENIED));
+  return id;
+}
+
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
   for (const s_open& open : ms_valids)

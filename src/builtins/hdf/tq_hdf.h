@@ -105,6 +105,7 @@ public:
   static int32 start(const s_arg& a, const std::string& name, int32 mode);
   static void end(int32 id);
   static int32 check_id(int32 id);
+  static int32 check_writing(int32 id);  // of a file, a data set or a dimension that is to be changed
 
 private:
   struct s_open {

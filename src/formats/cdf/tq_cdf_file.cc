@@ -38,6 +38,7 @@ std::unique_ptr<c_cdf_file> c_cdf_file::create(const std::string& name, const s_
     cdf_require(replace, cdf_exists);
     f->open_path(f->m_path);
     cdf_require(is_cdf(f->m_fd), cdf_not_a_cdf);
+    cdf_require(f->m_may_write, cdf_no_write_access);
     cdf_require(!unlink(f->m_path.c_str()), cdf_delete_error);
     ::close(std::exchange(f->m_fd, -1));
   }
