@@ -6,11 +6,14 @@
 
 namespace tq {
 
-std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is, int flags) {
+// The name of a file that exists means that file, also if it would match others.
+std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is) {
   if (as_is) return names;
   std::vector<std::string> found;
-  for (const std::string& name : names)
-    for (std::string& path : c_glob(name, flags).results) found.push_back(std::move(path));
+  for (const std::string& name : names) {
+    if (!name.empty() && s_file_info(name).exists) found.push_back(name);
+    else std::ranges::move(c_glob(name, c_glob::tilde).results, std::back_inserter(found));
+  }
   return found;
 }
 
@@ -26,7 +29,9 @@ bool s_file_tests::pass(const std::string& path) const {
 }
 
 std::vector<std::string> search_files(const std::vector<std::string>& patterns, const s_file_tests& tests) {
-  std::vector<std::string> found = find_files(patterns, false, c_glob::tilde | c_glob::no_check);
+  std::vector<std::string> found;
+  for (const std::string& pattern : patterns)
+    std::ranges::move(c_glob(pattern, c_glob::tilde | c_glob::no_check).results, std::back_inserter(found));
   std::erase_if(found, [&](const std::string& path) { return !tests.pass(path); });
   sort_unique(found);
   return found;
@@ -52,12 +57,9 @@ static void add_subdirectories(std::vector<std::string>& directories) {
 
 std::vector<std::string> search_trees(const std::vector<std::string>& tops, const std::string& pattern,
                                       const s_file_tests& tests) {
-  // A name with brackets may be that of a directory, which comes first.
-  std::vector<std::string> directories;
-  for (const std::string& top : tops) {
-    const std::string name = top.empty() ? "." : top;
-    for (std::string& path : find_files({name}, s_file_info(name).exists)) directories.push_back(std::move(path));
-  }
+  std::vector<std::string> names = tops;
+  std::ranges::replace(names, std::string(), std::string("."));
+  std::vector<std::string> directories = find_files(names, false);
   std::erase_if(directories, [](const std::string& path) { return !s_file_info(path).directory; });
   add_subdirectories(directories);
   sort_unique(directories);

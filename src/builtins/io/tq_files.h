@@ -9,7 +9,7 @@
 namespace tq {
 
 // What the names match, one after another. With as_is nothing is expanded.
-std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is, int flags = c_glob::tilde);
+std::vector<std::string> find_files(const std::vector<std::string>& names, bool as_is);
 
 void sort_unique(std::vector<std::string>& names);
 
