@@ -125,7 +125,6 @@ std::vector<c_hdf4::s_open>::iterator c_hdf4::find_id(int32 id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
 }
 
-// An id that was ended is the first that the library gives out again, as long as no other file has been closed.
 int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
   static bool closes_at_end = false;
   if (!closes_at_end) a.session->at_end.push_back(close_all);
@@ -133,28 +132,35 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
 
   const std::string path = std::filesystem::absolute(name);
   const s_file_identity present(path);
-  s_open before{FAIL, path, present, true, 0};
+  s_open next;
   std::erase_if(ms_valids, [&](const s_open& open) {
     const bool is_given_up = mode == DFACC_CREATE || open.file != present;
-    const bool is_shared = !is_given_up && mode == DFACC_WRITE && open.writes;
+    const bool is_shared = !is_given_up && mode == DFACC_WRITE && open.n_writers;
     if (open.path != path || !(is_given_up || is_shared)) return false;
-    if (is_shared) before = open;
+    if (is_shared) next = open;
     SDend(open.id);
     return true;
   });
-  const int32 id = check(SDstart(path.c_str(), mode));
-  ms_valids.push_back({id, path, s_file_identity(path), mode != DFACC_READ, id == before.id ? before.n_users + 1 : 1});
-  return id;
+  next.path = path;
+  if (mode != DFACC_READ) ++next.n_writers;
+  return add(next, mode);
+}
+
+int32 c_hdf4::add(s_open open, int32 mode) {
+  open.id = check(open_as(open.id, [&] { return SDstart(open.path.c_str(), mode); }, SDend));
+  open.file = s_file_identity(open.path);
+  ms_valids.push_back(open);
+  return open.id;
 }
 
 void c_hdf4::end(int32 id) {
   s_open open = *find_id(id);
   ms_valids.erase(find_id(id));
   check(SDend(id));
-  if (!--open.n_users) return;
-  const int32 again = SDstart(open.path.c_str(), DFACC_WRITE);
-  if (again == id) ms_valids.push_back(open);
-  else if (again != FAIL) SDend(again);
+  if (open.n_writers > 1) {
+    --open.n_writers;
+    add(open, DFACC_WRITE);
+  }
 }
 
 int32 c_hdf4::check_id(int32 id) {
@@ -166,7 +172,7 @@ int32 c_hdf4::check_id(int32 id) {
 // file have the same upper bits.
 int32 c_hdf4::check_writing(int32 id) {
   for (const s_open& open : ms_valids)
-    if (open.id >> 20 == id >> 20 && !open.writes) throw c_error(err_hdf, HEstring(DFE_DENIED));
+    if (open.id >> 20 == id >> 20 && !open.n_writers) throw c_error(err_hdf, HEstring(DFE_DENIED));
   return id;
 }
 

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
-#include "host/tq_file_identity.h"
 #include "host/tq_late_library.h"
+#include "host/tq_open_files.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
 
@@ -109,12 +109,12 @@ public:
 
 private:
   struct s_open {
-    int32 id;
+    int32 id = FAIL;
     std::string path;
     s_file_identity file;
-    bool writes;
-    int n_users;
+    int n_writers = 0;
   };
+  static int32 add(s_open open, int32 mode);
   static std::vector<s_open>::iterator find_id(int32 id);
   static void close_all();
   static std::vector<s_open> ms_valids;

@@ -1,15 +1,12 @@
 // NCDF_CREATE, NCDF_OPEN, NCDF_CLOSE, NCDF_CONTROL, NCDF_INQUIRE and NCDF_EXISTS: netCDF files as a whole.
 #include <filesystem>
 #include "builtins/netcdf/tq_netcdf.h"
-#include "host/tq_examiner.h"
 
 namespace tq {
 
 TQ_LATE(netcdf_library, nc_abort);
-TQ_LATE(netcdf_library, nc_create);
 TQ_LATE(netcdf_library, nc_enddef);
 TQ_LATE(netcdf_library, nc_inq);
-TQ_LATE(netcdf_library, nc_open);
 TQ_LATE(netcdf_library, nc_redef);
 TQ_LATE(netcdf_library, nc_set_fill);
 TQ_LATE(netcdf_library, nc_sync);
@@ -18,33 +15,23 @@ TQ_KEYWORDS(sf_ncdf_create, clobber, noclobber);
 TQ_KEYWORDS(sf_ncdf_open, nowrite, write);
 TQ_KEYWORDS(sp_ncdf_control, abort, endef, fill, nofill, noverbose, oldfill, redef, sync, verbose);
 
-static const char* file_arg(const s_arg& a) {
+static const std::string& file_arg(const s_arg& a) {
   const std::string& name = text_arg(a, 0);
   if (name.empty()) throw c_error(err_empty_string, s_arg::pos(0));
-  return name.c_str();
+  return name;
 }
 
 // The library deletes a file that is given up by its name, when the working directory may be another one.
 void sf_ncdf_create(const s_arg& a) {
-  const std::string name = std::filesystem::absolute(file_arg(a));
+  const std::string path = std::filesystem::absolute(file_arg(a));
   const int mode = chosen_key(a, {k_clobber, k_noclobber}) == k_clobber ? NC_CLOBBER : NC_NOCLOBBER;
-  if (mode == NC_CLOBBER) c_netcdf::give_up(name);
-  int id;
-  c_netcdf::check(nc_create(name.c_str(), mode, &id));
-  c_netcdf::add_id(a, id, name, true);
-  a.result->set_i4(id);
+  a.result->set_i4(c_netcdf::create(a, path, mode));
 }
 
 void sf_ncdf_open(const s_arg& a) {
-  const char* name = file_arg(a);
+  const std::string& name = file_arg(a);
   const int mode = chosen_key(a, {k_nowrite, k_write}) == k_write ? NC_WRITE : NC_NOWRITE;
-  if (const int writer = c_netcdf::find_writer(name); writer >= 0 && mode == NC_WRITE)
-    return a.result->set_i4(c_netcdf::share(writer));
-  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
-  int id;
-  c_netcdf::check(nc_open(name, mode, &id));
-  c_netcdf::add_id(a, id, name, mode == NC_WRITE);
-  a.result->set_i4(id);
+  a.result->set_i4(c_netcdf::open(a, name, mode));
 }
 
 void sp_ncdf_close(const s_arg& a) { c_netcdf::close(c_netcdf::id_arg(a)); }

@@ -1,14 +1,17 @@
 // The open netCDF files and what the netCDF routines do with their arguments.
 #include "builtins/netcdf/tq_netcdf.h"
 #include <cstdio>
+#include "host/tq_examiner.h"
 
 namespace tq {
 
 TQ_LATE(netcdf_library, nc_close);
+TQ_LATE(netcdf_library, nc_create);
 TQ_LATE(netcdf_library, nc_enddef);
 TQ_LATE(netcdf_library, nc_inq_attid);
 TQ_LATE(netcdf_library, nc_inq_dimid);
 TQ_LATE(netcdf_library, nc_inq_varid);
+TQ_LATE(netcdf_library, nc_open);
 TQ_LATE(netcdf_library, nc_strerror);
 TQ_LATE(netcdf_library, nc_sync);
 
@@ -101,27 +104,52 @@ std::vector<c_netcdf::s_open>::iterator c_netcdf::find_id(int id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
 }
 
-// What it holds reaches the file, whose reader would miss it. Ids that the library no longer knows were given up by
-// NCDF_CONTROL, /ABORT.
-int c_netcdf::find_writer(const std::string& file) {
+// Ids that the library no longer knows were given up by NCDF_CONTROL, /ABORT.
+std::vector<c_netcdf::s_open>::iterator c_netcdf::find_writer(const std::string& file) {
   const s_file_identity wanted(file);
-  for (const s_open& open : ms_valids)
-    if (open.writes && wanted.exists() && open.file == wanted && nc_sync(open.id) != NC_EBADID) return open.id;
-  return -1;
+  return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) {
+    return open.n_writers && wanted.exists() && open.file == wanted && nc_sync(open.id) != NC_EBADID;
+  });
 }
 
-// The next user finds the file as if just opened, not in define mode.
-int c_netcdf::share(int id) {
-  nc_enddef(id);
-  ++find_id(id)->n_users;
-  return id;
-}
-
-void c_netcdf::add_id(const s_arg& a, int id, const std::string& file, bool writes) {
+void c_netcdf::add(const s_arg& a, const s_open& open) {
   static bool is_known = false;
   if (!is_known) a.session->at_end.push_back(close_all);
   is_known = true;
-  if (find_id(id) == ms_valids.end()) ms_valids.push_back({id, s_file_identity(file), writes});
+  std::erase_if(ms_valids, [&](const s_open& other) { return other.id == open.id; });
+  ms_valids.push_back(open);
+}
+
+int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
+  if (const auto writer = find_writer(path); mode == NC_CLOBBER && writer != ms_valids.end()) {
+    nc_close(writer->id);
+    ms_valids.erase(writer);
+  }
+  int id;
+  check(nc_create(path.c_str(), mode, &id));
+  add(a, {id, s_file_identity(path), 1});
+  return id;
+}
+
+int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
+  const auto writer = find_writer(name);
+  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
+  s_open before;
+  if (mode == NC_WRITE && writer != ms_valids.end()) {
+    before = *writer;
+    ms_valids.erase(writer);
+    check(nc_close(before.id));
+  }
+  int status = NC_NOERR;
+  const auto open_once = [&] {
+    int id;
+    status = nc_open(name.c_str(), mode, &id);
+    return status == NC_NOERR ? id : -1;
+  };
+  const int id = open_as(before.id, open_once, nc_close);
+  check(status);
+  add(a, {id, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0});
+  return id;
 }
 
 int c_netcdf::get_id(int id) {
@@ -129,24 +157,15 @@ int c_netcdf::get_id(int id) {
   return id;
 }
 
-// The file is complete after each call, whoever else still writes it.
 void c_netcdf::close(int id) {
   const auto open = find_id(id);
-  if (--open->n_users) {
+  if (open->n_writers > 1) {
+    --open->n_writers;
     nc_enddef(id);
     return check(nc_sync(id));
   }
   ms_valids.erase(open);
   check(nc_close(id));
-}
-
-void c_netcdf::give_up(const std::string& file) {
-  const s_file_identity replaced(file);
-  std::erase_if(ms_valids, [&](const s_open& open) {
-    const bool is_lost = open.writes && replaced.exists() && open.file == replaced;
-    if (is_lost) nc_close(open.id);
-    return is_lost;
-  });
 }
 
 // At the end of the process, or what the library still holds would be lost.

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
-#include "host/tq_file_identity.h"
 #include "host/tq_late_library.h"
+#include "host/tq_open_files.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
 
@@ -47,22 +47,22 @@ public:
   static void alloc(c_data* v, nc_type t, const std::vector<size_t>& extents);
 
   // ---- the table of open files ----
-  // Two ids that write the same file would undo each other's work: all who open it for that share one.
-  static int find_writer(const std::string& file);  // -1 when there is none
-  static int share(int id);
-  static void add_id(const s_arg& a, int id, const std::string& file, bool writes);
+  // Two ids that write the same file would undo each other's work: they are one, and what it has written is in the file
+  // whenever it is opened or closed.
+  static int create(const s_arg& a, const std::string& path, int mode);
+  static int open(const s_arg& a, const std::string& name, int mode);
   static int get_id(int id);
   static void close(int id);
-  static void give_up(const std::string& file);  // before it is replaced
 
 private:
   struct s_open {
-    int id;
+    int id = -1;
     s_file_identity file;
-    bool writes;
-    int n_users = 1;
+    int n_writers = 0;
   };
   static std::vector<s_open>::iterator find_id(int id);
+  static std::vector<s_open>::iterator find_writer(const std::string& file);
+  static void add(const s_arg& a, const s_open& open);
   static void close_all();
   static std::vector<s_open> ms_valids;
 };
