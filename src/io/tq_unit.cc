@@ -103,11 +103,14 @@ void c_file_unit::start(e_mode kind, std::unique_ptr<c_stream> stream) {
 static void settle_file(const std::string& file, bool is_replaced) {
   for (int lun = 1; g_session && lun <= c_session::max_lun; ++lun) {
     c_file_unit* unit = g_session->get_file_unit(lun);
+    const auto kind = unit->kind();
+    const bool is_packed = kind == c_file_unit::gzip_write;
+    if (!is_packed && kind != c_file_unit::file_write && kind != c_file_unit::file_update) continue;
     std::error_code missing;
-    if (!unit->is_open() || !std::filesystem::equivalent(unit->name, file, missing)) continue;
+    if (!std::filesystem::equivalent(unit->name, file, missing)) continue;
     unit->refresh();
     try {
-      if (is_replaced && unit->kind() == c_file_unit::gzip_write) unit->close();
+      if (is_packed && is_replaced) unit->close();
     } catch (const c_error&) {  // what could not be written is given up anyway
     }
   }
