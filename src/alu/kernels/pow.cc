@@ -42,7 +42,10 @@ T integer_power(const T& base, E exponent) {
   if (exponent == 0) return base == T(0) ? T(0) : T(1);
   if (exponent == 2) return product(base, base);
   if (exponent > 0) return T(raise(work_t<T>(base), M(exponent)));
-  return T(reciprocal(raise(work_t<T>(base), M(-M(exponent)))));
+  const work_t<T> power = raise(work_t<T>(base), M(-M(exponent)));
+  if constexpr (std::is_integral_v<T>)
+    if (power == 0 && base != 0) return 0;  // wrapped: what it stands for is large
+  return T(reciprocal(power));
 }
 
 template <class T>
