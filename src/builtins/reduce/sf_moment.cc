@@ -42,7 +42,7 @@ public:
     c_data d, d2, one_less;
     m_machine->bin_minor_sub(x, &m.mean, &d);
     m_machine->bin_minor_mul(&d, &d, &d2);
-    one_less.set_i4(used.value.i4 - 1);
+    one_less.set_i4(std::max(used.value.i4 - 1, 0));  // no values have no variance either
     average(&d2, &one_less, &m.variance);
     m_machine->una_minor_sqrt(&m.variance, &m.sdev);
     if (deviations) {
