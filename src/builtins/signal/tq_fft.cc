@@ -61,6 +61,10 @@ struct s_pass {
   std::vector<s_complex<R>> roots;  // of 1, for factors without a formula of their own
 };
 
+// The longest sequences whose angles have the precision of the numbers. Angles come from one another, so that their
+// errors grow with the length: longer ones take double precision.
+constexpr int32_t longest_plain = 4096;
+
 template <class R>
 struct s_plan {
   bool forward;
@@ -70,8 +74,9 @@ struct s_plan {
   explicit s_plan(const s_fft_line& line);
 
 private:
-  void make_angles(s_pass<R>& p, R half_angle);
-  void make_roots(s_pass<R>& p, R angle);
+  template <class A> void make_passes(const s_fft_line& line, A turn);
+  template <class A> void make_angles(s_pass<R>& p, A half_angle);
+  template <class A> void make_roots(s_pass<R>& p, A angle);
 };
 
 template <class R>
@@ -85,30 +90,37 @@ s_plan<R>::s_plan(const s_fft_line& line) : forward(line.forward) {
   cos72 = single ? R(0.30901697f) : R(0.30901699437494745);
   cos144 = cos72 * cos72 - sin72 * sin72;
   sin144 = 2 * cos72 * sin72;
+  if (line.n <= longest_plain) make_passes(line, turn);
+  else make_passes(line, double(sign) * 6.283185307179586);
+}
 
+template <class R>
+template <class A>
+void s_plan<R>::make_passes(const s_fft_line& line, A turn) {
   // Angles are worked out from distances in memory, whose rounding shows in the results.
-  const R distance = R(2 * line.inner);
+  const A distance = A(2 * line.inner);
   int32_t length = line.n;
   for (int32_t f : factors_of(line.n)) {
     s_pass<R>& p = passes.emplace_back();
     p.factor = f;
     p.rest = length / f;
-    if (p.rest > 1) make_angles(p, distance * turn * R(0.5) / R(2 * line.inner * length));
-    if (f > 5) make_roots(p, turn / R(f));
+    if (p.rest > 1) make_angles(p, distance * turn * A(0.5) / A(2 * line.inner * length));
+    if (f > 5) make_roots(p, turn / A(f));
     length = p.rest;
   }
 }
 
 template <class R>
-void s_plan<R>::make_angles(s_pass<R>& p, R half_angle) {
-  const R sine = std::sin(half_angle);
-  const R cd = 2 * (sine * sine), sd = std::sin(2 * half_angle);
+template <class A>
+void s_plan<R>::make_angles(s_pass<R>& p, A half_angle) {
+  const A sine = std::sin(half_angle);
+  const A cd = 2 * (sine * sine), sd = std::sin(2 * half_angle);
   p.c.resize(p.rest + lanes<R>);
   p.s.resize(p.rest + lanes<R>);
-  R c = 1, s = 0;
+  A c = 1, s = 0;
   // Each angle comes from the one before it, with a correction of the length.
   const auto advance = [&] {
-    const R x = c - (cd * c + sd * s), y = (sd * c - cd * s) + s, length = 2 - (x * x + y * y);
+    const A x = c - (cd * c + sd * s), y = (sd * c - cd * s) + s, length = 2 - (x * x + y * y);
     c = length * x;
     s = length * y;
   };
@@ -120,8 +132,8 @@ void s_plan<R>::make_angles(s_pass<R>& p, R half_angle) {
       c = 1 - cd;
       s = sd;
     }
-    p.c[i] = c;
-    p.s[i] = s;
+    p.c[i] = R(c);
+    p.s[i] = R(s);
   }
   for (int32_t i = last + 1; i < p.rest; ++i) {
     p.c[i] = -p.c[p.rest - i];
@@ -130,16 +142,17 @@ void s_plan<R>::make_angles(s_pass<R>& p, R half_angle) {
 }
 
 template <class R>
-void s_plan<R>::make_roots(s_pass<R>& p, R angle) {
+template <class A>
+void s_plan<R>::make_roots(s_pass<R>& p, A angle) {
   const int32_t k = p.factor;
-  const R c = std::cos(angle), s = std::sin(angle);
+  const A c = std::cos(angle), s = std::sin(angle);
   p.roots.resize(k + 1);
   p.roots[k] = {1, 0};
-  for (int32_t j = 1, q = k; j < q; ++j) {
-    const s_complex<R> r = p.roots[q];
-    p.roots[j] = {r.re * c + r.im * s, r.re * s - r.im * c};
-    --q;
-    p.roots[q] = {p.roots[j].re, -p.roots[j].im};
+  s_complex<A> r{1, 0};
+  for (int32_t j = 1, q = k - 1; j <= q; ++j, --q) {
+    r = {r.re * c - r.im * s, r.re * s + r.im * c};
+    p.roots[j] = {R(r.re), R(r.im)};
+    p.roots[q] = {R(r.re), R(-r.im)};
   }
 }
 
