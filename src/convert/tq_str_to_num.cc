@@ -197,7 +197,7 @@ void convert(const T& read, c_data::e_type to, void* v) {
   c_data::cvt(type_of<T>(), 0, &read, to, 0, v);
 }
 
-// By the item the text is read as LONG64, FLOAT, DOUBLE or STRING, and the result converted. Text without a number is 0.
+// By the item the text is read as LONG64, DOUBLE or STRING, and the result converted. Text without a number is 0.
 void read_item(const std::string& text, c_data::e_type to, void* v, const s_fmt_code& item, int* used) {
   int taken = 0;
   switch (item.code) {
@@ -207,9 +207,10 @@ void read_item(const std::string& text, c_data::e_type to, void* v, const s_fmt_
       convert(n, to, v);
       break;
     }
-    case s_fmt_code::fmt_f: {
-      float n;
-      c_cvt_util::str_to_num(text.c_str(), n, &taken);
+    case s_fmt_code::fmt_f: {  // ends at a "d"
+      const char* end;
+      const double n = read_plain(text.c_str(), &end);
+      taken = int(end - text.c_str());
       convert(n, to, v);
       break;
     }

@@ -148,7 +148,9 @@ TEST(NumberText, FormattedInput) {
   EXPECT_EQ(used, 2);
   EXPECT_EQ(read("abc", {f::fmt_i}), 0);
   EXPECT_EQ(used, 0);
-  EXPECT_EQ(read("0.1", {f::fmt_f}), 0.1f);
+  EXPECT_EQ(read("0.1", {f::fmt_f}), 0.1);
+  EXPECT_EQ(read("1d3", {f::fmt_f}), 1);
+  EXPECT_EQ(used, 1);
   EXPECT_EQ(read("1d3", {f::fmt_e}), 1000);
   EXPECT_EQ(read("12345", {f::fmt_a, 3}), 123);
   EXPECT_THROW(read("x", {f::fmt_a}), c_error);
