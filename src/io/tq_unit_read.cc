@@ -34,6 +34,8 @@ const char* parse(const char* text, T& v) {
     else if constexpr (std::is_same_v<T, uint64_t>) v = strtoull(text, &end, 10);
     else if constexpr (std::is_signed_v<T>) v = T(c_cvt_util::read_i4(text, &end, 10));
     else v = T(c_cvt_util::read_u4(text, &end, 10));
+    // Decimals are cut off. They are no number of their own.
+    if (end != text && *end == '.') do ++end; while (*end >= '0' && *end <= '9');
     return end;
   }
 }
