@@ -160,8 +160,14 @@ void format_element(const T& v, std::string& text, const s_fmt_code* given) {
   }
   s_number n{type};
   if constexpr (std::is_floating_point_v<T>) {
-    n.integer = real_to_int<int32_t>(v);
-    if (item.code != t_code::fmt_i) n.binary = n.bits = uint64_t(real_to_int<int64_t>(v));
+    if (item.code == t_code::fmt_i && !(std::fabs(v) < 0x1p63)) {  // too large for integers, or no number
+      s_fmt_code real = item;
+      real.code = t_code::fmt_f;
+      real.precision = 0;
+      return format_real(v, type, real, text);
+    }
+    n.integer = real_to_int<int64_t>(v);
+    n.binary = n.bits = uint64_t(n.integer);
   } else {
     n.integer = int64_t(v);
     n.is_unsigned = std::is_unsigned_v<T>;
@@ -254,7 +260,7 @@ void num_to_str(const std::string* v, std::string& text, const s_fmt_code* item)
     c_cvt_util::str_to_num(v->c_str(), real);
     return format_real(real, c_data::STRING, *item, text);
   }
-  int32_t integer;
+  int64_t integer;
   c_cvt_util::str_to_num(v->c_str(), integer, 0);
   format_integer({c_data::STRING, integer, false, true, uint32_t(integer), uint32_t(integer)}, *item, text);
 }
