@@ -73,6 +73,9 @@ public:
   void grid(double a, double b, double c, double zn) const;
   double m_title_distance = 0;  // to a title below or left of the axis; 0: there is none
   void place_title(double room);  // finds that distance, in the room beside the axis
+  double label_gap() const;
+  // Puts the labels on the other side of the axis, if there is room for them and the title from `at` to `end`.
+  void turn_outwards(double at, double end);
   static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards
   // A text beside an axis that is seen from the side: its middle, size and the box that it fills, all in heights of the
   // surface. The title stands behind the labels at the given point of the axis.
@@ -80,6 +83,9 @@ public:
     const std::string& text;
     double angle, height;
     double x, y, width, tall;
+    // From the middle to the edges of the ink: some letters reach below the line.
+    double half_width() const { return width / 2 + (angle ? 0.3 * height : 0); }
+    double half_tall() const { return tall / 2 + (angle ? 0 : 0.3 * height); }
   };
   bool points_at_reader(const double* from, const double* to) const;  // the axis between these points
   s_text_beside title_beside(const double* point) const;
@@ -97,13 +103,13 @@ private:
   void widen(double d);
 
   std::vector<std::string> labels() const;
-  double label_gap() const;
   double to_width(double distance) const;
   double seen_distance(const double* from, const double* to) const;
   int distinct_minor(const double* tick, const double* next) const;
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
+  double fit_beside(std::vector<std::string>& texts, const double* point) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;
@@ -177,7 +183,8 @@ public:
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
   void draw_title();  // of the whole plot; it always faces the reader
-  double extra_title_edge(c_device::e_axis axis) const;
+  double extra_title_edge(const c_plot_axis& axis, bool is_far) const;
+  double outer_end(c_device::e_axis axis) const;
 
   // The device's scaling of an axis to and from !X, !Y or !Z.
   void save_axis(c_device::e_axis axis, double w0, double w1);

@@ -294,7 +294,7 @@ void c_plot_axis::draw_line(const double* from, const double* to, int style) con
   if (style != before) m_device->set_line_style(before);
 }
 
-// From the axis to its labels, which lie below or left of it, behind marks that point there.
+// From the axis to its labels, which lie below or left of it, or at its other side, behind marks that point there.
 double c_plot_axis::label_gap() const {
   const double size = 0.01 * (m_charsize ? m_charsize : 1), inwards = m_is_high[0] ? -m_mark_len : m_mark_len;
   return (m_xyz == c_device::AXIS_X ? size : to_width(size)) + outer_length(inwards);
@@ -316,6 +316,16 @@ void c_plot_axis::place_title(double room) {
   m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
 }
 
+void c_plot_axis::turn_outwards(double at, double end) {
+  const bool is_x = m_xyz == c_device::AXIS_X;
+  double width = 1;
+  if (!is_x)
+    for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  const double title = m_title.empty() ? 0 : 0.03 * m_device->m_texts.y, shape = is_x ? 1 : m_device->normal_shape();
+  m_is_high[0] = true;
+  m_is_high[0] = at + label_gap() + (m_label_size * width + title) / shape < end;
+}
+
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
 double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
   double height = m_label_size;
@@ -323,8 +333,10 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize)), gap = 0;
     if (m_xyz != c_device::AXIS_X) {
-      const double left = m_device->m_texts.left, end = m_title_distance ? here.at[0] - 0.94 * m_title_distance : left;
-      if (here.at[0] > left) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
+      const auto& texts = m_device->m_texts;
+      const double edge = m_is_high[0] ? texts.right - here.at[0] : here.at[0] - texts.left;
+      const double title = m_title_distance ? 0.94 * m_title_distance : edge;
+      if (edge > 0) room = std::min(room, std::min(edge, title) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
       room = std::min(room, std::abs(next.at[0] - here.at[0]));
@@ -340,12 +352,12 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
   if (m_is_aslant) return draw_beside(text_beside(text, tick, height, label_gap(), 0));
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
-  at[is_x ? 1 : 0] -= label_gap();
+  at[is_x ? 1 : 0] += m_is_high[0] ? label_gap() : -label_gap();
   const double half = height * c_device::text_width(text) / m_device->normal_shape() / 2;
   const double left = m_device->m_texts.left + half, right = m_device->m_texts.right - half;
   if (is_x && left < right) at[0] = std::clamp(at[0], left, right);  // at the edge it isn't cut off
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
-                        at[1], at[2], 0, height, is_x ? 8 : 6, 0);
+                        at[1], at[2], 0, height, is_x ? (m_is_high[0] ? 2 : 8) : m_is_high[0] ? 4 : 6, 0);
 }
 
 // The distance of two points of the axis as it is seen, in heights of the smallest letters that one can read.
@@ -380,7 +392,10 @@ void c_plot_axis::draw(double a, double b, double zn) const {
   };
   std::vector<std::string> texts;
   double height = 0;
-  if (m_label_size) texts = labels(), height = label_height(texts, a, b, zn);
+  if (m_label_size) {
+    texts = labels();
+    height = m_is_aslant ? fit_beside(texts, first.at) : label_height(texts, a, b, zn);
+  }
 
   m_device->begin_group();
   m_device->begin_path();
@@ -428,19 +443,30 @@ void c_plot_data::load_axis(c_device::e_axis axis) {
   m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
 }
 
-// The title of the axis that AXIS draws. Where the plot has a title of its own, the other edge is free, or what lies
-// between the window and the main title. If that is too narrow, the title stands below the labels, within the window.
-double c_plot_data::extra_title_edge(c_device::e_axis axis) const {
+// Up to where there is room beyond the far side of the window, across the axis.
+double c_plot_data::outer_end(c_device::e_axis axis) const {
   const auto& texts = m_device->m_texts;
-  const bool is_x = axis == c_device::AXIS_X, is_taken = !m_axis[axis].m_title.empty();
-  const double height = 0.02 * texts.y;
-  const double inside = std::max(0.02, 0.6 * height / (is_x ? 1 : m_device->normal_shape()));
-  double edge = is_taken ? (is_x ? texts.top : texts.right) - inside : (is_x ? texts.bottom : texts.left) + inside;
-  if (is_x && is_taken && !m_title.empty()) {
-    const double window = sysvar<float>("Y", "WINDOW")[1], title = texts.top - 0.03 * texts.y;
-    edge = title - window > 1.4 * height ? (window + title) / 2 : window - 2.5 * height;
+  return axis == c_device::AXIS_Y ? texts.right : m_title.empty() ? texts.top : texts.top - 0.03 * texts.y;
+}
+
+// The title of the axis that AXIS draws. It stands at the other edge if the axis lies at the far side of the window or
+// the plot has a title of its own: at the right one, or between the window and the main title. If that is too narrow, it
+// stands below the labels, within the window.
+double c_plot_data::extra_title_edge(const c_plot_axis& a, bool is_far) const {
+  const auto& texts = m_device->m_texts;
+  const bool is_x = a.m_xyz == c_device::AXIS_X, is_other = is_far || !m_axis[a.m_xyz].m_title.empty();
+  const double height = 0.02 * texts.y, width = height / m_device->normal_shape();
+  const double inside = std::max(0.02, 0.6 * (is_x ? height : width));
+  if (!is_x && !is_other) return texts.left + inside;
+  if (!is_x) {
+    const double window = sysvar<float>("X", "WINDOW")[1];
+    return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
   }
-  return edge;
+  if (!is_other) return texts.bottom + inside;
+  if (m_title.empty() && !a.m_is_high[0]) return texts.top - inside;
+  const double window = sysvar<float>("Y", "WINDOW")[1], labels = a.label_gap() + a.m_label_size;
+  const double start = a.m_is_high[0] ? window + labels : window, end = outer_end(c_device::AXIS_X);
+  return end - start > 1.4 * height ? (start + end) / 2 : window - labels - 0.8 * height;
 }
 
 // The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
@@ -459,17 +485,19 @@ void c_plot_data::axis() {
   m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
   const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
   const bool has_title = !a.m_title.empty() && !is_z;
-  const double edge = extra_title_edge(which);
-  if (has_title && !is_x) {
-    double x = m_pos[0];
-    m_device->m_scale[0].cvt_dat2nor(x);
-    a.m_title_distance = std::max(x - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
-  }
   a.m_is_aslant = m_t.is_turned();
-  if (!(a.m_style & c_plot_axis::hidden)) {
-    a.m_mark_len = m_axis_up ? a.m_ticklen : -a.m_ticklen;
-    a.draw(m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
-  }
+  a.m_mark_len = m_axis_up ? a.m_ticklen : -a.m_ticklen;
+  const int across = is_x ? 1 : 0;
+  double at = m_pos[across];
+  m_device->m_scale[across].cvt_dat2nor(at);
+  // At the far side of the window the labels lie outside too, as those of the plot's own axes do.
+  const bool is_far = !is_z && !a.m_is_aslant && at > sysvar<float>(axis_names[across], "WINDOW")[1] - 1e-3;
+  if (is_far) a.turn_outwards(at, outer_end(which));
+  const double edge = extra_title_edge(a, is_far);
+  if (has_title && !is_x)
+    a.m_title_distance =
+        std::max((a.m_is_high[0] ? edge - at : at - edge) - 0.01 * texts.y / m_device->normal_shape(), 0.);
+  if (!(a.m_style & c_plot_axis::hidden)) a.draw(m_pos[across], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   if (a.m_is_aslant) {
     const s_place first(a, a.m_min, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
     const s_place last(a, a.m_max, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);

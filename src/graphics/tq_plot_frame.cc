@@ -71,7 +71,8 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
 
-// With a title, an axis has texts as large as wanted only as far as its margin has room for them.
+// With a title, an axis has texts as large as wanted only as far as its margin has room for them. Seen from the side,
+// axes stand apart from the margins, and their texts make room for themselves.
 static void fit_texts(c_plot_data& plot, const s_margins& m) {
   const c_device& device = *plot.m_device;
   const double distance = device.m_texts.x / device.m_texts.y;
@@ -80,7 +81,7 @@ static void fit_texts(c_plot_data& plot, const s_margins& m) {
   for (c_plot_axis& axis : plot.m_axis) axis.m_charsize *= device.m_texts.y;
   for (int i = 0; i < 2; ++i) {
     c_plot_axis& axis = plot.m_axis[i];
-    if (axis.m_title.empty()) continue;
+    if (axis.m_title.empty() || plot.m_t.is_turned()) continue;
     const double most = (room[i] - c_plot_axis::outer_length(axis.m_ticklen)) / wanted[i];
     axis.m_charsize = std::clamp(most, 0.5 * axis.m_charsize, axis.m_charsize);
     axis.place_title(room[i]);
