@@ -24,7 +24,7 @@ public:
   void erase(int color, e_erase mode) override { c_file_device::erase(color, m_region_set ? mode : ERASE_ALL); }
   void line_dev(double x0, double y0, double x1, double y1) override;
   void fill_dev(const double* x, const double* y) override;
-  void polyfill_dev(int, const double*, const double*) override { throw c_error(err_not_implemented, ""); }
+  void polyfill_dev(int, const double*, const double*) override { throw c_error(err_not_implemented, "SVG polygon"); }
   void put_image(const s_image&) override { throw c_error(err_not_implemented, "SVG image"); }
   void set_color(int line_color, int fill_color) override;
   void set_line_style(int style) override { m_line_style = style; }

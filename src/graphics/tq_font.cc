@@ -24,6 +24,20 @@ struct s_glyph {
   int n_points;
 };
 
+// The letter at this place of a text, and the next place. Texts are UTF-8; bytes that are none count as Latin-1.
+int next_letter(const std::string& text, size_t& place) {
+  const uint8_t first = text[place++];
+  const int more = first < 0xc2 || first > 0xf4 ? 0 : first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
+  int letter = more ? first & 0x3f >> more : first;
+  for (int i = 0; i < more; ++i) {
+    if (place + i >= text.size() || (text[place + i] & 0xc0) != 0x80) return first;
+    letter = letter << 6 | (text[place + i] & 0x3f);
+  }
+  place += more;
+  constexpr int greek_mu = 0x3bc, minus = 0x2212;
+  return letter == greek_mu ? 0xb5 : letter == minus ? '-' : letter;
+}
+
 // A file begins with the number of glyphs and with numbers that hold for all. Then each glyph has its character, width,
 // top, bottom, number of points, and the points.
 class c_stroke_font {
@@ -58,8 +72,9 @@ public:
   // The glyphs of a text; characters without one are passed over.
   std::vector<const s_glyph*> find(const std::string& text) const {
     std::vector<const s_glyph*> glyphs;
-    for (const char c : text)
-      if (const int i = m_lookup[uint8_t(c)]; i >= 0) glyphs.push_back(&m_glyphs[i]);
+    for (size_t place = 0; place < text.size();)
+      if (const int letter = next_letter(text, place); letter < 256 && m_lookup[letter] >= 0)
+        glyphs.push_back(&m_glyphs[m_lookup[letter]]);
     return glyphs;
   }
 
