@@ -234,9 +234,10 @@ static std::string format_value(double v, const std::string& format) {
   c_file_unit unit;
   unit.open(static_cast<const std::string*>(nullptr), c_file_unit::string_write);
   unit.write(1, values, &items);
-  std::string text = unit.get_buffer();
-  while (!text.empty() && text.back() == '\n') text.pop_back();
-  return text;
+  // Without the blanks that fill the format's width, which would move the label off its tick.
+  const std::string text = unit.get_buffer();
+  const size_t first = text.find_first_not_of(" \n"), last = text.find_last_not_of(" \n");
+  return first == std::string::npos ? " " : text.substr(first, last - first + 1);
 }
 
 // Three significant digits, from 1 up to a million all before the point and two behind it, and so many more that
