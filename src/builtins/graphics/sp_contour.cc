@@ -26,6 +26,7 @@ void read_colors(const s_arg& a, c_plot_data& plot) {
   if (n > max_levels) throw c_error(err_range, s_arg::key_pos(k_c_colors));
   plot.m_c_colors.create_vector(c_data::LONG, n, c_data::no_zero);
   c_data::cvt(n, colors->type, 0, colors->data(), c_data::LONG, 0, plot.m_c_colors.data());
+  for (int i = 0; i < n; ++i) plot.m_c_colors.elems<int32_t>()[i] = color_bits(plot.m_c_colors.elems<int32_t>()[i]);
   plot.m_n_colors = n;
 }
 

@@ -135,7 +135,7 @@ void c_drawing_call::set_pen() {
 
   plot.m_device = &device;
   plot.m_coord = m_coord;
-  plot.m_color = m_color;
+  plot.m_color = color_bits(m_color);
   plot.m_linestyle = std::clamp(m_linestyle, 0, 5);
   plot.m_thick = m_thick;
   plot.m_zvalue = m_zvalue;
@@ -396,7 +396,7 @@ void c_plot_call::set_frame() {
   set_pen();
   take_page();
   plot.m_nodata = m_nodata;
-  plot.m_background = m_background;
+  plot.m_background = color_bits(m_background);
   plot.m_charsize = m_charsize;
   plot.m_title = m_title;
   std::copy_n(m_xmargin, 2, plot.m_xmargin);

@@ -14,6 +14,7 @@
 // PLOT, CONTOUR, SURFACE and SHADE_SURF, which begin a plot, make a c_plot_call instead, which reads the keywords and
 // system variables of axes and page as well.
 #pragma once
+#include <cstdint>
 #include <string>
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
@@ -45,6 +46,9 @@ public:
 private:
   const s_arg& m_arg;
 };
+
+// A colour that a program gives. Hexadecimal numbers up to 16 bits are INT: green, '00ff00'x, comes as a negative one.
+inline int color_bits(int v) { return v >= 0 ? v : v & (v >= INT16_MIN ? 0xffff : 0xffffff); }
 
 class c_drawing_call {
 public:
