@@ -12,7 +12,8 @@ static bool can_map(size_t size) {
   return room != MAP_FAILED && munmap(room, size) == 0;
 }
 
-void check_room_for_buffer() {
+// BLAS takes a buffer for its first work; where the address space is limited and used up, it never stops asking for one.
+static void check_room_for_buffer() {
   static bool has_buffer = false;
   if (has_buffer) return;
   constexpr size_t size = size_t(160) << 20;
@@ -23,10 +24,17 @@ void check_room_for_buffer() {
   has_buffer = true;
 }
 
-void set_blas_threads(int n) {
-  static const int most = openblas_get_num_threads();
-  n = std::min(n, most);
+static int most_threads = 1;
+
+void prepare_blas(bool with_threads) {
+  check_room_for_buffer();
+  const int n = with_threads ? most_threads : 1;
   if (n != openblas_get_num_threads()) openblas_set_num_threads(n);
+}
+
+void set_blas_threads(int n) {
+  static const int available = openblas_get_num_threads();
+  most_threads = std::min(n, available);
 }
 
 }  // namespace tq

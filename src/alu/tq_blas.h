@@ -3,11 +3,12 @@
 
 namespace tq {
 
-// To be called first. BLAS takes a buffer for its first work; where the address space is limited and used up, it never
-// stops asking for one.
-void check_room_for_buffer();
+// To be called before each use. Threads that wait for each other cost more than they save with small matrices, above all
+// on a busy machine: they are used where the caller says so.
+void prepare_blas(bool with_threads);
 
-// BLAS gets no more threads than it started with: where the system refuses some, the program has asked for one only.
+// The most threads that BLAS uses. It gets no more than it started with: where the system refuses some, the program has
+// asked for one only.
 void set_blas_threads(int n);
 
 }  // namespace tq

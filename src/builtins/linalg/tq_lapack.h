@@ -42,11 +42,17 @@ template <class T, class A> auto pass(const real_only<A>& a) {
   else return std::tuple();
 }
 
+// Whether an argument is a matrix that is large enough for threads.
+template <class A> bool is_large(const A& a) {
+  if constexpr (requires { a.rows * a.columns; }) return int64_t(a.rows) * a.columns > 512 * 512;
+  else return false;
+}
+
 // Some routines have other names for complex numbers.
-#define TQ_LAPACK_PAIR(name, complex_name)                                                              \
+#define TQ_LAPACK_ROUTINE(name, complex_name, gains_by_threads)                                         \
   template <class T, class... A>                                                                        \
   int name(const A&... a) {                                                                             \
-    check_room_for_buffer();                                                                            \
+    prepare_blas(gains_by_threads && (is_large(a) || ...));                                             \
     int info = 0;                                                                                       \
     const auto call = [](auto... p) {                                                                   \
       if constexpr (std::is_same_v<T, float>) LAPACK_s##name(p...);                                     \
@@ -57,11 +63,13 @@ template <class T, class A> auto pass(const real_only<A>& a) {
     std::apply(call, std::tuple_cat(pass<T>(a)..., std::tuple(&info)));                                 \
     return info;                                                                                        \
   }
+#define TQ_LAPACK_PAIR(name, complex_name) TQ_LAPACK_ROUTINE(name, complex_name, false)
 #define TQ_LAPACK(name) TQ_LAPACK_PAIR(name, name)
+#define TQ_LAPACK_THREADS(name) TQ_LAPACK_ROUTINE(name, name, true)
 
 // factors, solutions and inverses
-TQ_LAPACK(getrf) TQ_LAPACK(getrs) TQ_LAPACK(gerfs) TQ_LAPACK(getri)
-TQ_LAPACK(potrf) TQ_LAPACK(potrs) TQ_LAPACK(porfs)
+TQ_LAPACK_THREADS(getrf) TQ_LAPACK_THREADS(getrs) TQ_LAPACK_THREADS(gerfs) TQ_LAPACK_THREADS(getri)
+TQ_LAPACK_THREADS(potrf) TQ_LAPACK_THREADS(potrs) TQ_LAPACK_THREADS(porfs)
 TQ_LAPACK(gttrf) TQ_LAPACK(gttrs) TQ_LAPACK(gtrfs)
 // least squares and singular values
 TQ_LAPACK(gels) TQ_LAPACK(gelsy) TQ_LAPACK(gelss) TQ_LAPACK(gelsd)
@@ -77,6 +85,8 @@ TQ_LAPACK_PAIR(sygvx, hegvx) TQ_LAPACK_PAIR(sygvd, hegvd)
 TQ_LAPACK_PAIR(sytrd, hetrd) TQ_LAPACK_PAIR(orgtr, ungtr) TQ_LAPACK(steqr)
 
 #undef TQ_LAPACK
+#undef TQ_LAPACK_THREADS
 #undef TQ_LAPACK_PAIR
+#undef TQ_LAPACK_ROUTINE
 
 }  // namespace tq::lapack
