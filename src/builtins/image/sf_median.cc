@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 #include <type_traits>
+#include <utility>
 #include <vector>
 #include "builtins/tq_args.h"
 #include "builtins/tq_wide.h"
@@ -49,6 +50,53 @@ T select(key_t<T>* v, int64_t n, bool even) {
   return even && n % 2 == 0 ? middle<T>(*at, *std::min_element(at + 1, v + n)) : from_key<T>(*at);
 }
 
+// Every element's place in the order of all, and the values in that order.
+template <class K>
+struct s_ranks {
+  std::vector<int32_t> of;
+  std::vector<K> values;
+
+  s_ranks(const K* v, int32_t n) : of(n), values(n) {
+    std::vector<std::pair<K, int32_t>> sorted(n);
+    for (int32_t i = 0; i < n; ++i) sorted[i] = {v[i], i};
+    std::sort(sorted.begin(), sorted.end());
+    for (int32_t i = 0; i < n; ++i) {
+      values[i] = sorted[i].first;
+      of[sorted[i].second] = i;
+    }
+  }
+};
+
+// A window that moves on: a bit for each rank that is in it, with their number in each block of 64 words. The middle one
+// is never far from where it was.
+class c_rank_window {
+public:
+  explicit c_rank_window(size_t n) : m_words((n / block_size + 1) * 64), m_counts(n / block_size + 1) {}
+
+  void put(int32_t rank, int change) {  // 1: it comes, -1: it goes
+    m_words[size_t(rank) / 64] ^= uint64_t(1) << rank % 64;
+    m_counts[size_t(rank) / block_size] += change;
+    if (rank / block_size < m_block) m_below += change;
+  }
+  // The rank that has k others below it.
+  int32_t find(int32_t k) {
+    while (m_below > k) m_below -= m_counts[--m_block];
+    while (m_below + m_counts[m_block] <= k) m_below += m_counts[m_block++];
+    k -= m_below;
+    const uint64_t* word = &m_words[size_t(m_block) * 64];
+    for (int n; (n = std::popcount(*word)) <= k; ++word) k -= n;
+    uint64_t bits = *word;
+    for (; k > 0; --k) bits &= bits - 1;
+    return int32_t(word - m_words.data()) * 64 + std::countr_zero(bits);
+  }
+
+private:
+  static constexpr int32_t block_size = 64 * 64;
+  std::vector<uint64_t> m_words;
+  std::vector<int32_t> m_counts;
+  int32_t m_block = 0, m_below = 0;  // where the last one was, and how many lie in the blocks before
+};
+
 // The windows around the elements of one array; a vector is an image whose windows are one row high.
 template <class T>
 struct s_median {
@@ -57,13 +105,15 @@ struct s_median {
   bool even;
   const K* from;
   T* to;
+  const s_ranks<K>* ranks;  // for large windows
 
+  bool is_large() const { return int64_t(width) * height > largest; }
   void run_row(int32_t y) const;
 
 private:
   typedef K V __attribute__((vector_size(32)));
   static constexpr int block = 32 / sizeof(K);     // results that are found together
-  static constexpr int largest = 900 / sizeof(K);  // windows for which this pays
+  static constexpr int largest = sizeof(K) == 1 ? 380 : sizeof(K) == 2 ? 260 : sizeof(K) == 4 ? 180 : 130;  // windows
 
   static void order(V& a, V& b) {
     const V smaller = a < b ? a : b;
@@ -71,7 +121,7 @@ private:
     a = smaller;
   }
   void select_block(const K* window, int n, T* result) const;
-  T select_one(const K* window, std::vector<K>& values) const;
+  void select_row(int64_t first, int32_t n, T* result) const;
 };
 
 // Of a little more than half of the values, neither the smallest nor the largest can be in the middle. Both make room
@@ -100,11 +150,22 @@ void s_median<T>::select_block(const K* window, int n, T* result) const {
   for (int k = 0; k < n; ++k) result[k] = even ? middle<T>(a[k], b[k]) : from_key<T>(a[k]);
 }
 
+// The windows of n neighbours, from the one that begins at element `first`.
 template <class T>
-T s_median<T>::select_one(const K* window, std::vector<K>& values) const {
-  values.resize(size_t(width) * height);
-  for (int32_t j = 0; j < height; ++j) std::copy_n(window + j * int64_t(nx), width, &values[size_t(width) * j]);
-  return select<T>(values.data(), int64_t(values.size()), even);
+void s_median<T>::select_row(int64_t first, int32_t n, T* result) const {
+  c_rank_window window(ranks->of.size());
+  const auto put_column = [&](int64_t column, int change) {
+    for (int32_t j = 0; j < height; ++j) window.put(ranks->of[first + column + j * int64_t(nx)], change);
+  };
+  for (int32_t i = 0; i < width; ++i) put_column(i, 1);
+  const int32_t middle_one = int32_t((int64_t(width) * height - 1) / 2);
+  for (int32_t x = 0; x < n; ++x) {
+    const K low = ranks->values[window.find(middle_one)];
+    result[x] = even ? middle<T>(low, ranks->values[window.find(middle_one + 1)]) : from_key<T>(low);
+    if (x + 1 == n) return;
+    put_column(x, -1);
+    put_column(x + width, 1);
+  }
 }
 
 // Elements whose windows would reach beyond the array stay as they are.
@@ -116,17 +177,23 @@ void s_median<T>::run_row(int32_t y) const {
   const int32_t end = nx - width / 2;
   if (y < height / 2 || y >= ny - height / 2) return;
   const K* const window = row - height / 2 * int64_t(nx) - width / 2;
-  if (int64_t(width) * height <= largest) {
-    for (int32_t x = width / 2; x < end; x += block) select_block(window + x, std::min(block, end - x), result + x);
-  } else {
-    std::vector<K> values;
-    for (int32_t x = width / 2; x < end; ++x) result[x] = select_one(window + x, values);
-  }
+  if (is_large()) return select_row(window + width / 2 - from, end - width / 2, result + width / 2);
+  for (int32_t x = width / 2; x < end; x += block) select_block(window + x, std::min(block, end - x), result + x);
 }
 
 template <class T>
 void filter(const s_median<T>& m) {
-  const int64_t work = int64_t(m.nx) * std::min(m.width, m.nx) * std::min(m.height, m.ny);  // of a row
+  if (m.width > m.nx || m.height > m.ny) {  // no window lies within the array
+    std::transform(m.from, m.from + int64_t(m.nx) * m.ny, m.to, from_key<T>);
+    return;
+  }
+  if (m.is_large() && !m.ranks) {
+    const s_ranks ranks(m.from, m.nx * m.ny);
+    s_median<T> ranked = m;
+    ranked.ranks = &ranks;
+    return filter(ranked);
+  }
+  const int64_t work = int64_t(m.nx) * m.width * m.height;  // of a row
   run_blocks(m.ny, int32_t(1 + 50000 / work), int32_t(2 + 100000 / work), [&](int32_t, int32_t y, int32_t count) {
     run_vectors([&] {
       for (const int32_t end = y + count; y < end; ++y) m.run_row(y);
@@ -173,7 +240,7 @@ void sf_median(const s_arg& a) {
       std::transform(v, v + d.nelem, keys, to_key<T>);
       if (!width) *result = select<T>(keys, d.nelem, even);
       else filter(s_median<T>{d.extent(0), d.ndim > 1 ? d.extent(1) : 1, width, d.ndim > 1 ? width : 1,
-                              even && width % 2 == 0, keys, result});
+                              even && width % 2 == 0, keys, result, nullptr});
     }
   });
 }
