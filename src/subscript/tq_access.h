@@ -19,7 +19,7 @@ inline bool is_place(const c_data* sel) {
 }
 inline s_place place_of(const c_data* sel) {
   const uint64_t first = sel->value.word[0], second = sel->value.word[1];
-  return {int32_t(first), uint32_t(first >> 32), int32_t(second), uint32_t(second >> 32), sel->kind >> 8,
+  return {int32_t(first), int32_t(second), uint32_t(first >> 32), uint32_t(second >> 32), sel->kind >> 8,
           (sel->kind & sel_form) == sel_field};
 }
 

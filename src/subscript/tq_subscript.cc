@@ -127,15 +127,6 @@ void c_select_list::add_place(const s_place& place) {
   sid = place.form().kind;
 }
 
-void s_place::enter(unsigned structure, unsigned field_of_it) {
-  const auto& fields = c_data::ms_strucs->values[structure]->fields;
-  if (field_of_it >= fields.size()) throw c_error(err_range);
-  owner = structure;
-  field = field_of_it;
-  offset += fields[field].offset;
-  is_whole = true;
-}
-
 void c_select_list::copy(const c_select_list& src) {
   reset();
   if (levels.size() < src.n) levels.resize(src.n);

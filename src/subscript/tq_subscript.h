@@ -55,8 +55,8 @@ struct s_axis {
 // A field, or one element of it, to which scalar subscripts and tags lead from a variable with structures: a[i].b.c[k].
 struct s_place {
   int32_t element = 0;  // of the variable
-  uint32_t in = 0;      // the variable's structure
   int32_t offset = 0;   // bytes from the element
+  uint32_t in = 0;      // the variable's structure
   uint32_t field = 0;
   uint32_t owner = 0;   // the structure that has the field
   bool is_whole = true;
@@ -66,7 +66,14 @@ struct s_place {
   // Bytes from the variable's first element.
   int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
   // From a single structure to one of its fields.
-  void enter(unsigned structure, unsigned field_of_it);
+  void enter(unsigned structure, unsigned field_of_it) {
+    const auto& fields = c_data::ms_strucs->values[structure]->fields;
+    if (field_of_it >= fields.size()) throw c_error(err_range);
+    owner = structure;
+    field = field_of_it;
+    offset += fields[field].offset;
+    is_whole = true;
+  }
 };
 
 // Selected elements of a value: where they lie and what shape they have together. Subscripts and tags narrow it.

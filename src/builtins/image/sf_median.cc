@@ -113,7 +113,8 @@ struct s_median {
 private:
   typedef K V __attribute__((vector_size(32)));
   static constexpr int block = 32 / sizeof(K);     // results that are found together
-  static constexpr int largest = sizeof(K) == 1 ? 380 : sizeof(K) == 2 ? 260 : sizeof(K) == 4 ? 180 : 130;  // windows
+  // Windows for which this pays.
+  static constexpr int largest = sizeof(K) == 1 ? 380 : sizeof(K) == 2 ? 260 : sizeof(K) == 4 ? 180 : 130;
 
   static void order(V& a, V& b) {
     const V smaller = a < b ? a : b;
