@@ -2,6 +2,7 @@
 #include "io/tq_format.h"
 
 #include <algorithm>
+#include <boost/smart_ptr/make_local_shared.hpp>
 
 namespace tq {
 
@@ -196,22 +197,25 @@ std::vector<s_fmt_code> compile(const std::string& text) {
   }
 }
 
+using t_items = boost::local_shared_ptr<std::vector<s_fmt_code>>;
+
 struct s_cached {
   std::string text;
-  std::shared_ptr<std::vector<s_fmt_code>> items;
+  t_items items;
 };
 
 // The last few formats. One that is used again moves away from the front, which is dropped first. Items count their
 // uses, so those of a transfer that goes on are copied.
-std::shared_ptr<std::vector<s_fmt_code>> compiled(const std::string& text) {
+t_items compiled(const std::string& text) {
   static std::vector<s_cached> cache;
   const auto at = std::find_if(cache.begin(), cache.end(), [&](const s_cached& c) { return c.text == text; });
   if (at != cache.end()) {
-    auto items = at->items.use_count() == 1 ? at->items : std::make_shared<std::vector<s_fmt_code>>(*at->items);
+    t_items items = at->items;
+    if (items.local_use_count() > 2) items = boost::make_local_shared<std::vector<s_fmt_code>>(*items);
     if (at + 1 != cache.end()) std::swap(at[0], at[1]);
     return items;
   }
-  auto items = std::make_shared<std::vector<s_fmt_code>>(compile(text));
+  auto items = boost::make_local_shared<std::vector<s_fmt_code>>(compile(text));
   if (cache.size() == 8) cache.erase(cache.begin());
   cache.push_back({text, items});
   return items;

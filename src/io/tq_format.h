@@ -1,7 +1,7 @@
 // Compiled format strings such as (I5, 2(F8.3, 1X), A), and the walk over their items that steers formatted input and
 // output. Interpreter thread only.
 #pragma once
-#include <memory>
+#include <boost/smart_ptr/local_shared_ptr.hpp>
 #include <string>
 #include <vector>
 #include "convert/tq_convert.h"
@@ -24,7 +24,7 @@ public:
   bool has_dollar = false;
 
 private:
-  std::shared_ptr<std::vector<s_fmt_code>> m_items;
+  boost::local_shared_ptr<std::vector<s_fmt_code>> m_items;
   int m_at = -1;
 };
 

@@ -167,7 +167,10 @@ void c_file_unit::open(const std::string* text, e_mode kind) {
   if (kind != string_read && kind != string_write) throw c_error(err_internal);
   m->kind = kind;
   m->io = &m->text;
-  if (kind == string_read) m->text.restart(*text);
+  if (kind != string_read) return;
+  // A single line is being read at once.
+  if (std::none_of(text->begin(), text->end(), [](char c) { return c == '\n' || c == '\r'; })) m->line = *text;
+  else m->text.restart(*text);
 }
 
 // The console's units stay, also where its output goes to a file.

@@ -7,7 +7,13 @@ namespace tq {
 c_file_unit* unit_arg(const s_arg& a, int i) { return a.session->get_file_unit(int_arg(a, i)); }
 
 c_format format_key(const s_arg& a, int key, bool has_values) {
-  c_format format(text_key(a, key));
+  static const std::string none;
+  const c_data* const text = a.key(key);
+  if (text) {
+    text->check_scalar(s_arg::key_pos(key));
+    text->check_sg(s_arg::key_pos(key));
+  }
+  c_format format(text ? *text->elems<std::string>() : none);
   if (has_values && !format.has_data) throw c_error(err_infinite_format);
   return format;
 }
