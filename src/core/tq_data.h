@@ -487,6 +487,7 @@ public:
   void def_field(const std::string& name, const c_data* proto, unsigned super);
   void def_end();
   void forget();  // the definition, when nobody uses it
+  const c_struct_field& field(unsigned i) const;  // checks the number
 
 private:
   c_mangle m_mangle;

@@ -107,6 +107,11 @@ void c_struct_desc::def_end() {
   defined = true;
 }
 
+const c_struct_field& c_struct_desc::field(unsigned i) const {
+  if (i < fields.size()) return fields[i];
+  throw c_error(err_range, "field " + std::to_string(int(i)) + ", last is " + std::to_string(int(fields.size()) - 1));
+}
+
 // The number stays taken: code may remember it.
 void c_struct_desc::forget() {
   for (const c_struct_field& field : fields)

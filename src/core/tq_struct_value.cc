@@ -177,11 +177,7 @@ const std::string& c_data::get_struct_name() const { return struct_desc(kind)->n
 
 // ---- fields ----
 
-static const c_struct_field& field_at(const c_data* v, unsigned i) {
-  const c_struct_desc* d = struct_desc(v->kind);
-  if (i >= d->fields.size()) throw c_error(err_range);
-  return d->fields[i];
-}
+static const c_struct_field& field_at(const c_data* v, unsigned i) { return struct_desc(v->kind)->field(i); }
 
 // Converts one element into each of n.
 static void spread(int n, const c_data* src, const c_data& proto, char* to) {

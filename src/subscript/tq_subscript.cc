@@ -106,10 +106,9 @@ void c_select_list::add_tag(unsigned id, unsigned field) {
   c_select& level = add(c_select::tag);
   level.sid = id;
   level.field = field;
-  const auto& fields = c_data::ms_strucs->values[id]->fields;
-  if (field >= fields.size()) throw c_error(err_range);
-  type = fields[field].proto.type;
-  sid = fields[field].proto.kind;
+  const c_data& proto = c_data::ms_strucs->values[id]->field(field).proto;
+  type = proto.type;
+  sid = proto.kind;
 }
 
 void c_select_list::add_tag(const arch::t_rcode* site, unsigned field) {

@@ -67,11 +67,9 @@ struct s_place {
   int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
   // From a single structure to one of its fields.
   void enter(unsigned structure, unsigned field_of_it) {
-    const auto& fields = c_data::ms_strucs->values[structure]->fields;
-    if (field_of_it >= fields.size()) throw c_error(err_range);
+    offset += c_data::ms_strucs->values[structure]->field(field_of_it).offset;
     owner = structure;
     field = field_of_it;
-    offset += fields[field].offset;
     is_whole = true;
   }
 };
