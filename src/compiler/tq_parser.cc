@@ -288,6 +288,24 @@ bool c_parser::is_variable(const std::string& name) {
   return machine->variable(machine->n_frames() - 1, c_exec::address(slot, seen_by_routine))->flags != c_data::UNDEF;
 }
 
+// Whether the parentheses that come next are empty or hold a keyword, as those of a subscript never do.
+bool c_parser::only_calls_have_this() {
+  if (peek(1).code == ')') return true;
+  int depth = 0;
+  for (int i = 0;; ++i) {
+    switch (peek(i).code) {
+      case '(': case '[': case '{': ++depth; break;
+      case ')': case ']': case '}':
+        if (!--depth) return false;
+        continue;
+      case ',': break;
+      case '\n': case tok_unit_end: case tok_eof: return false;
+      default: continue;
+    }
+    if (depth == 1 && (peek(i + 1).code == '/' || (peek(i + 1).code == tok_name && peek(i + 2).code == '='))) return true;
+  }
+}
+
 // A name with parentheses: a function that has code, a variable that is known, or a function that has been mentioned,
 // comes later in this file or has one of its own. Without arguments or with a keyword it can only be a function.
 bool c_parser::is_function(const std::string& name) {
@@ -295,8 +313,7 @@ bool c_parser::is_function(const std::string& name) {
   if (is_variable(name)) return false;
   if (m_session->functions.has(name) || comes_later(name)) return true;
   if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
-  const int first = peek(1).code;
-  if (first != ')' && first != '/' && (first != tok_name || peek(2).code != '=')) return false;
+  if (!only_calls_have_this()) return false;
   if (m_gen->exec()->cls != c_prog::routine) throw c_error(err_can_not_resolve, "function " + name);
   return true;
 }

@@ -83,6 +83,7 @@ private:
   s_argument argument(bool may_be_variable);
   std::string method_name();
   bool is_function(const std::string& name);
+  bool only_calls_have_this();
   void mention(const std::string& variable);
   bool is_variable(const std::string& name);
   bool comes_later(const std::string& function);
