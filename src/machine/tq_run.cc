@@ -177,7 +177,7 @@ int c_machine::s_state::catching_frame() {
   return -1;
 }
 
-c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& error, int base, bool nested) {
+c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, int base, bool nested) {
   const c_spare_memory spare;
   std::string report = "% Error: ";
   if (failed) report += failed->name + ": ";
@@ -186,6 +186,11 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(const c_error& er
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
   if (name == "<expr>") name = "(expr)";
+  // A call that was compiled before its function could be found reads a variable.
+  if (error.code == err_undefined && error.text.empty() && session->has_fun_code(name)) {
+    error.text = ", though there is a function of this name";
+    if (top && top->exec->cls == c_prog::routine) error.text += ". If it is new, compile " + top->exec->name + " again";
+  }
   const std::string message = error.format(name);
   session->keep_error(error.code, report, message);
   report += message + "\n";

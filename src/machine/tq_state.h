@@ -313,7 +313,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   int catching_frame();  // -1: nobody catches
   e_outcome recover(std::exception_ptr exception, int base, bool nested);
   e_outcome arrive(const s_travel& t, int base, bool nested);
-  e_outcome handle_error(const c_error& error, int base, bool nested);
+  e_outcome handle_error(c_error error, int base, bool nested);
   e_outcome handle_stop(s_stop::e_reason reason, int base, bool nested);
   e_outcome return_typed();
   void resume(const arch::t_rcode* pc);
