@@ -28,7 +28,10 @@ bool c_parser::take_if(int code) {
 }
 
 void c_parser::expect(int code) {
-  if (!take_if(code)) unexpected();
+  if (take_if(code)) return;
+  const int next = peek().code;
+  const bool is_unit_over = next == tok_eof || next == tok_pro || next == tok_function;
+  unexpected(code == '\n' && is_unit_over ? "END is missing" : "syntax error");
 }
 
 std::string c_parser::expect_name() {
@@ -37,11 +40,11 @@ std::string c_parser::expect_name() {
 }
 
 // The scanner may have gone on, but the error is here.
-void c_parser::unexpected() {
+void c_parser::unexpected(const char* message) {
   const s_token& t = peek();
   m_inputs.top()->token_start = t.start;
   m_inputs.top()->token_end = t.end;
-  throw s_syntax_error{"syntax error"};
+  throw s_syntax_error{message};
 }
 
 c_parser::c_depth::c_depth(c_parser* parser) : m_depth(parser->m_depth) {

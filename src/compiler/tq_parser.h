@@ -32,7 +32,7 @@ private:
   s_token take();
   bool take_if(int code);
   void expect(int code);
-  [[noreturn]] void unexpected();  // the next token
+  [[noreturn]] void unexpected(const char* message = "syntax error");  // the next token
   std::string expect_name();
 
   // ---- units (tq_statements.cc) ----

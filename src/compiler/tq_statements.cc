@@ -206,11 +206,19 @@ static bool continues_target(int code) {
   }
 }
 
+static bool ends_statement(int code) {
+  switch (code) {
+    case '\n': case tok_unit_end: case tok_eof: case tok_else: case tok_until: return true;
+    default: return false;
+  }
+}
+
 void c_parser::assignment_or_call() {
   std::vector<s_argument> list;
   if (peek().code == tok_name && !continues_target(peek(1).code)) {
     const std::string name = take().text;
     if (take_if(',')) arguments(list, false);
+    else if (!ends_statement(peek().code)) unexpected();  // most often the comma is missing
     return m_gen->call_procedure(name, list);
   }
   m_gen->begin_target();
