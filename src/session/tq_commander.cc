@@ -1,5 +1,6 @@
 // The main loop: reads lines, sorts them into statements, executive commands, batch files and shell escapes, carries
 // them out and reports what goes wrong. Whatever a line does, the next one is read.
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
@@ -17,7 +18,7 @@
 namespace tq {
 
 static const char blanks[] = " \t\r\f\v";
-static const char word_breaks[] = " \t\f";
+static const char word_breaks[] = " \t\f\r";
 
 enum e_command {
   cmd_compile, cmd_continue, cmd_edit, cmd_full_reset_session, cmd_go, cmd_out, cmd_reset_session, cmd_return,
@@ -66,6 +67,14 @@ void c_session::read_lines() {
   }
 }
 
+// Up to a comment.
+static std::vector<std::string> words_of(const std::string& line) {
+  std::vector<std::string> words;
+  split_line(line, words, word_breaks);
+  words.erase(std::find_if(words.begin(), words.end(), [](const auto& word) { return word[0] == ';'; }), words.end());
+  return words;
+}
+
 void c_session::run_line(const std::string& line) {
   try {
     const size_t first = line.find_first_not_of(blanks);
@@ -73,11 +82,7 @@ void c_session::run_line(const std::string& line) {
     const std::string rest = line.substr(first + 1);
     switch (line[first]) {
       case '.': return run_command(line);
-      case '@': {
-        std::vector<std::string> files;
-        split_line(rest, files, word_breaks);
-        return run_batch(files);
-      }
+      case '@': return run_batch(words_of(rest));
       case '$': return run_shell(rest);
       default:
         if (compiler->compile() == 0) machine->run(command);
@@ -139,8 +144,7 @@ void c_session::forget_main_program() {
 }
 
 void c_session::run_command(const std::string& line) {
-  std::vector<std::string> words;
-  split_line(line, words, word_breaks);
+  std::vector<std::string> words = words_of(line);
   const std::string name = words[0];
   words.erase(words.begin());
   switch (keyword_match(name, command_names)) {
