@@ -38,6 +38,15 @@ const t_rcode* after_failure(const c_exec* exec, const t_rcode* pc) {
   }
 }
 
+// A call that was compiled before its function could be found reads a variable, and so does that of a procedure.
+std::string namesake(c_session* session, const std::string& variable, const c_exec* running) {
+  if (session->has_pro_code(variable)) return ", though there is a procedure of this name";
+  if (!session->has_fun_code(variable)) return "";
+  const bool in_routine = running && running->cls == c_prog::routine;
+  return ", though there is a function of this name" +
+         (in_routine ? ". If it is new, compile " + running->name + " again" : std::string());
+}
+
 // Writes a text of whole lines.
 void write_lines(c_file_unit* unit, const std::string& text) {
   for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
@@ -186,11 +195,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, in
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
   if (name == "<expr>") name = "(expr)";
-  // A call that was compiled before its function could be found reads a variable.
-  if (error.code == err_undefined && error.text.empty() && session->has_fun_code(name)) {
-    error.text = ", though there is a function of this name";
-    if (top && top->exec->cls == c_prog::routine) error.text += ". If it is new, compile " + top->exec->name + " again";
-  }
+  if (error.code == err_undefined && error.text.empty()) error.text = namesake(session, name, top ? top->exec : nullptr);
   const std::string message = error.format(name);
   session->keep_error(error.code, report, message);
   report += message + "\n";

@@ -168,7 +168,11 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
     }
     if (has_code()) return;
   }
-  if (mode == fatal) throw c_error(err_can_not_resolve, word + name);
+  if (mode != fatal) return;
+  std::string hint;
+  if (kind == arch::call_fun ? has_pro_code(routine) : has_fun_code(routine))
+    hint = kind == arch::call_fun ? ", which is a procedure" : ", which is a function";
+  throw c_error(err_can_not_resolve, word + name + hint);
 }
 
 // Routines that are known by name only, from number `next` on. Compiling them may add more, so the caller asks again.
