@@ -43,7 +43,7 @@ int c_machine::obj_access(unsigned sid) {
   c_module* routine = nullptr;
   c_exec *command = nullptr, *execute = nullptr;
   if (m_exec) get_execs(m_exec, &routine, &command, &execute);
-  if (!routine || static_cast<c_exec*>(routine)->kind == c_exec::kind_main_program) throw c_error(err_object_access);
+  if (!routine || static_cast<c_exec*>(routine)->kind == c_exec::kind_main_program) throw c_error(err_object_access, 1);
   const size_t colon = routine->name.find("::");
   if (colon == std::string::npos) return 0;
   const std::string owner = routine->name.substr(0, colon);
@@ -70,7 +70,10 @@ unsigned c_machine::obj_function(unsigned sid, const std::string& method, int ki
     if (inherited) *inherited = c != sid;
     return id;
   }
-  if (!fatal) throw c_error(err_can_not_resolve, method);
+  if (!fatal) {
+    const char* word = kind == arch::call_fun ? ", a function of " : ", a procedure of ";
+    throw c_error(err_can_not_resolve, method + word + class_name(sid));
+  }
   return 0;
 }
 
