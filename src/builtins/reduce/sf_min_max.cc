@@ -21,6 +21,8 @@ static unsigned dimension_key(const s_arg& a) {
 }
 
 static void find(const s_arg& a, bool largest) {
+  a.args[0]->check_def(s_arg::pos(0));
+  a.args[0]->check_pod(s_arg::pos(0));
   const unsigned dim = dimension_key(a);
   c_data* place_out = a.arg(1);
   if (!place_out && !dim) place_out = a.session->get_sysvar("C");
@@ -35,12 +37,7 @@ static void find(const s_arg& a, bool largest) {
   a.put({{place_out, &place}, {other_out, &other}, {other_place_out, &other_place}});
 }
 
-void sf_min(const s_arg& a) {
-  a.args[0]->check_def(s_arg::pos(0));
-  a.args[0]->check_pod(s_arg::pos(0));
-  find(a, false);
-}
-
+void sf_min(const s_arg& a) { find(a, false); }
 void sf_max(const s_arg& a) { find(a, true); }
 
 }  // namespace tq
