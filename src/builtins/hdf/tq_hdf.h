@@ -148,7 +148,7 @@ public:
 private:
   const c_data* m_value;
   c_data m_codes;
-  c_auto_mem<8160> m_scratch;
+  c_auto_mem<8> m_scratch;
 };
 
 // Values for the keywords that ask for them; they are stored when all are known.

@@ -104,7 +104,7 @@ std::vector<c_netcdf::s_open>::iterator c_netcdf::find_id(int id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
 }
 
-// Ids that the library no longer knows were given up by NCDF_CONTROL, /ABORT.
+// What it holds reaches the file. Ids that the library no longer knows were given up by NCDF_CONTROL, /ABORT.
 std::vector<c_netcdf::s_open>::iterator c_netcdf::find_writer(const std::string& file) {
   const s_file_identity wanted(file);
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) {
