@@ -136,7 +136,7 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
   std::erase_if(ms_valids, [&](const s_open& open) {
     const bool is_given_up = mode == DFACC_CREATE || open.file != present;
     const bool is_shared = !is_given_up && mode == DFACC_WRITE && open.n_writers;
-    if (open.path != path || !(is_given_up || is_shared)) return false;
+    if ((open.path != path && open.file != present) || !(is_given_up || is_shared)) return false;
     if (is_shared) next = open;
     SDend(open.id);
     return true;
