@@ -168,8 +168,8 @@ int32 c_hdf4::check_id(int32 id) {
   return id;
 }
 
-// The library takes changes of files that are only read without a word, and loses them. The ids of all that belongs to a
-// file have the same upper bits.
+// The library takes changes of files that are only read without a word, and loses them. The ids of all that belongs to
+// one file have the same upper bits.
 int32 c_hdf4::check_writing(int32 id) {
   for (const s_open& open : ms_valids)
     if (open.id >> 20 == id >> 20 && !open.n_writers) throw c_error(err_hdf, HEstring(DFE_DENIED));
@@ -179,7 +179,7 @@ int32 c_hdf4::check_writing(int32 id) {
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
   for (const s_open& open : ms_valids)
-    if (SDend(open.id) == FAIL) std::fprintf(stderr, "%% Error: an HDF file could not be closed\n");
+    if (SDend(open.id) == FAIL) std::fprintf(stderr, "%% Error: %s could not be closed\n", open.path.c_str());
   ms_valids.clear();
 }
 

@@ -127,7 +127,7 @@ int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
   }
   int id;
   check(nc_create(path.c_str(), mode, &id));
-  add(a, {id, s_file_identity(path), 1});
+  add(a, {id, path, s_file_identity(path), 1});
   return id;
 }
 
@@ -148,7 +148,7 @@ int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   };
   const int id = open_as(before.id, open_once, nc_close);
   check(status);
-  add(a, {id, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0});
+  add(a, {id, name, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0});
   return id;
 }
 
@@ -172,7 +172,7 @@ void c_netcdf::close(int id) {
 void c_netcdf::close_all() {
   for (const s_open& open : ms_valids)
     if (const int status = nc_close(open.id); status != NC_NOERR && status != NC_EBADID)
-      std::fprintf(stderr, "%% Error: %s\n", nc_strerror(status));
+      std::fprintf(stderr, "%% Error: %s: %s\n", open.name.c_str(), nc_strerror(status));
   ms_valids.clear();
 }
 

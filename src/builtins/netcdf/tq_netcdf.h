@@ -57,6 +57,7 @@ public:
 private:
   struct s_open {
     int id = -1;
+    std::string name;
     s_file_identity file;
     int n_writers = 0;
   };
