@@ -390,7 +390,9 @@ void c_file_unit::check_read() const {
 void c_file_unit::check_transfer() const {
   if (!m->io->failed()) return;
   check_interrupt();
-  throw c_error(err_read_error, 0, number);
+  c_error error(err_read_error, 0, number);
+  error.text = name;  // for a unit that has no number
+  throw error;
 }
 
 int c_file_unit::read_line(std::string& line, int must) {

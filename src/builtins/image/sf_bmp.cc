@@ -55,7 +55,7 @@ int32_t height_of(const s_bmp_header& header) {
 int64_t row_bytes(int width, int bits) { return (int64_t(width) * (bits / 8) + 3) / 4 * 4; }
 
 void read_exactly(FILE* file, void* out, size_t n) {
-  if (fread(out, 1, n, file) < n) throw c_error(err_read_error);
+  if (fread(out, 1, n, file) < n) throw c_error(err_read_error, "(file too short)");
 }
 
 s_palette read_palette(FILE* file, const s_bmp_header& header) {
@@ -73,7 +73,7 @@ s_palette read_palette(FILE* file, const s_bmp_header& header) {
 // A file that is too short for its rows is refused before there is memory for them.
 void check_length(FILE* file, const s_bmp_header& header, int64_t line, int32_t height) {
   if (fseek(file, 0, SEEK_END) || (ftell(file) - int64_t(header.get<uint32_t>(at_pixels))) / height < line)
-    throw c_error(err_read_error);
+    throw c_error(err_read_error, "(file too short)");
 }
 
 void exchange_red_and_blue(uint8_t* pixels, int n) {
