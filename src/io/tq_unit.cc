@@ -99,18 +99,21 @@ void c_file_unit::start(e_mode kind, std::unique_ptr<c_stream> stream) {
 }
 
 // A file that is opened again, perhaps since a program that was writing it has stopped: what other units still hold of
-// it reaches it now, not over what comes next. One that is compressed ends with that when it is replaced.
-static void settle_file(const std::string& file, bool is_replaced) {
+// it reaches it now, not over what comes next. They end with that where they have more to write at their end: the rest
+// of a compressed file that is replaced, or a slave's copy of a file that the next one writes too.
+static void settle_file(const std::string& file, bool is_written, bool is_replaced) {
+  const bool is_slave = c_session::ms_slave;
+  const std::string name = is_slave ? c_file_copy::full_name(file) : file;
   for (int lun = 1; g_session && lun <= c_session::max_lun; ++lun) {
     c_file_unit* unit = g_session->get_file_unit(lun);
     const auto kind = unit->kind();
     const bool is_packed = kind == c_file_unit::gzip_write;
     if (!is_packed && kind != c_file_unit::file_write && kind != c_file_unit::file_update) continue;
     std::error_code missing;
-    if (!std::filesystem::equivalent(unit->name, file, missing)) continue;
+    if (is_slave ? unit->name != name : !std::filesystem::equivalent(unit->name, name, missing)) continue;
     unit->refresh();
     try {
-      if (is_packed && is_replaced) unit->close();
+      if (is_slave ? is_written : is_packed && is_replaced) unit->close();
     } catch (const c_error&) {  // what could not be written is given up anyway
     }
   }
@@ -129,7 +132,8 @@ void c_file_unit::open(const std::string& file, int mode) {
     if (probe->read(magic, 2) < 2) throw c_error(err_bad_file, 0, number);
     if (magic[0] != 0x1f || magic[1] != 0x8b) kind = file_read;
   }
-  settle_file(file, kind == file_write || kind == gzip_write || mode & truncate);
+  const bool is_new = kind == file_write || kind == gzip_write || mode & truncate;
+  settle_file(file, is_new || kind == file_update, is_new);
   std::unique_ptr<c_stream> stream;
   switch (kind) {
     case file_read: stream = c_stream::open_file(file, c_stream::for_reading, false); break;
