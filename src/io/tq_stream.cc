@@ -34,7 +34,16 @@ public:
     if (!m_file) return flushed;
     return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back();
   }
-  bool seek(int64_t position) override { return m_seekable && c_stream::seek(position); }
+  bool seek(int64_t position) override {
+    if (!m_seekable || !c_stream::seek(position)) return false;
+    set_appending(false);
+    return true;
+  }
+  bool append() override {
+    if (!c_stream::append()) return false;
+    set_appending(true);
+    return true;
+  }
   int64_t size() override {
     struct stat info;
     if (!m_seekable || fstat(m_fd, &info) != 0) return 0;
@@ -47,6 +56,7 @@ protected:
     // Ctrl-C ends the wait for a pipe or terminal.
     while (!m_seekable && !c_signal::wait_for_input(m_fd))
       if (c_signal::sigint) return -1;
+    set_appending(false);
     ssize_t got;
     do got = m_seekable ? pread(m_fd, data, n, place) : ::read(m_fd, data, n);
     while (got < 0 && errno == EINTR);
@@ -54,15 +64,24 @@ protected:
   }
   int64_t put(const char* data, size_t n, int64_t place) override {
     ssize_t done;
-    do done = m_seekable ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
+    do done = m_seekable && !m_appending ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
     while (done < 0 && errno == EINTR);
+    if (m_appending && done > 0) found_at(lseek(m_fd, 0, SEEK_CUR) - done);
     return done;
   }
 
 private:
+  void set_appending(bool on) {
+    if (m_appending == on) return;
+    m_appending = on;
+    const int flags = fcntl(m_fd, F_GETFL);
+    fcntl(m_fd, F_SETFL, on ? flags | O_APPEND : flags & ~O_APPEND);
+  }
+
   int m_fd;
   std::optional<c_file_copy> m_file;  // a channel of the process is none of ours and stays open
   bool m_seekable = false;
+  bool m_appending = false;
 };
 
 // Positions count uncompressed bytes.

@@ -42,6 +42,8 @@ public:
 
   int64_t position() const { return m_begin + int64_t(m_at); }
   virtual bool seek(int64_t position);
+  // Goes to the end. What is written next goes there too, whoever else has appended meanwhile.
+  virtual bool append() { return seek(size()); }
   virtual int64_t size() = 0;
   virtual bool truncate() { return false; }  // cuts a file at the position
   bool at_end();                        // looks for more
@@ -55,6 +57,7 @@ protected:
   virtual int64_t get(char* data, size_t n, int64_t place) = 0;
   virtual int64_t put(const char* data, size_t n, int64_t place) = 0;
   bool is_writing() const { return m_writing; }
+  void found_at(int64_t place) { m_begin = place; }  // what is being put there
 
 private:
   static constexpr size_t first_fill = 4096;

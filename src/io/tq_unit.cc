@@ -147,7 +147,7 @@ void c_file_unit::open(const std::string& file, int mode) {
     default: throw c_error(err_internal);
   }
   if (!stream) throw c_error(err_can_not_open, file);
-  if (mode & append) stream->seek(stream->size());
+  if (mode & append) stream->append();
   name = c_file_copy::full_name(file);
   start(kind, std::move(stream));
 }
