@@ -68,8 +68,11 @@ void grow(const s_pass& p, const T* from, T* to) {
   const int64_t inner = p.inner;
   const auto blend_row = [&](const s_blend& b, const T* x, T* y) {
     if (!b.alone)
-      for (int64_t k = 0; k < inner; ++k)
+      for (int64_t k = 0; k < inner; ++k) {
         y[k] = to_element<T>(b.weight * work_t<T>(x[k]) + b.weight_of_next * work_t<T>(x[inner + k]));
+        // Between equal integers a rounding error would be cut to the one below.
+        if (std::is_integral_v<T> && x[k] == x[inner + k]) y[k] = x[k];
+      }
     else if (inner == 1) *y = *x;  // a call for each element would cost more than all else
     else std::copy_n(x, inner, y);
   };

@@ -59,9 +59,13 @@ template <class T> struct s_weighted { using type = double; };
 template <class T> struct s_weighted<std::complex<T>> { using type = std::complex<double>; };
 template <class T> using weighted_t = typename s_weighted<T>::type;
 
+// Sums of weighted integers that should be whole may fall short of it by a few rounding errors. These are brought back,
+// or they would be cut to the integer below.
+inline double settled(double v) { return std::fabs(v) < 0x1p46 ? v * (1 + 0x1p-47) : v; }
+
 template <class T>
 T to_sample(const weighted_t<T>& v) {
-  if constexpr (std::is_integral_v<T>) return real_to_int<T>(v);
+  if constexpr (std::is_integral_v<T>) return real_to_int<T>(settled(v));
   else return T(v);
 }
 
