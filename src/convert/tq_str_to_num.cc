@@ -197,14 +197,18 @@ void convert(const T& read, c_data::e_type to, void* v) {
   c_data::cvt(type_of<T>(), 0, &read, to, 0, v);
 }
 
-// By the item the text is read as LONG64, DOUBLE or STRING, and the result converted. Text without a number is 0.
+// By the item the text is read as an integer of 64 bits, DOUBLE or STRING, and the result converted. Text without a
+// number is 0.
 void read_item(const std::string& text, c_data::e_type to, void* v, const s_fmt_code& item, int* used) {
   int taken = 0;
   switch (item.code) {
     case s_fmt_code::fmt_i: {
-      int64_t n;
-      c_cvt_util::str_to_num(text.c_str(), n, 10, &taken);
-      convert(n, to, v);
+      const auto read = [&](auto n) {
+        read_element(text.c_str(), n, 10, &taken);
+        convert(n, to, v);
+      };
+      if (to == c_data::ULONG64) read(uint64_t());
+      else read(int64_t());
       break;
     }
     case s_fmt_code::fmt_f: {  // ends at a "d"
