@@ -159,7 +159,7 @@ e_errno c_cvt_util::str_to_num(const char* text, double& v, int* used) {
 
 e_errno c_cvt_util::str_to_num(const char* text, float& v, int* used) {
   const char* end;
-  v = float(read_plain(text, &end));
+  v = float(read_with_d(text, &end));
   return outcome(text, end, used);
 }
 
@@ -176,7 +176,7 @@ e_errno c_cvt_util::str_to_num(const char* text, std::complex<double>& v, int* u
 }
 
 e_errno c_cvt_util::str_to_num(const char* text, std::complex<float>& v, int* used) {
-  return read_complex(text, v, used, read_plain);
+  return read_complex(text, v, used, read_with_d);
 }
 
 template <class T>
@@ -211,14 +211,7 @@ void read_item(const std::string& text, c_data::e_type to, void* v, const s_fmt_
       else read(int64_t());
       break;
     }
-    case s_fmt_code::fmt_f: {  // ends at a "d"
-      const char* end;
-      const double n = read_plain(text.c_str(), &end);
-      taken = int(end - text.c_str());
-      convert(n, to, v);
-      break;
-    }
-    case s_fmt_code::fmt_d: case s_fmt_code::fmt_e: case s_fmt_code::fmt_g: {
+    case s_fmt_code::fmt_f: case s_fmt_code::fmt_d: case s_fmt_code::fmt_e: case s_fmt_code::fmt_g: {
       double n;
       c_cvt_util::str_to_num(text.c_str(), n, &taken);
       convert(n, to, v);

@@ -1,5 +1,8 @@
 // Text from a unit into the elements of variables: free format and under a compiled format.
+#include <algorithm>
+#include <cctype>
 #include <cstdlib>
+#include <cstring>
 
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
@@ -34,9 +37,12 @@ const char* parse(const char* text, T& v) {
     else if constexpr (std::is_same_v<T, uint64_t>) v = strtoull(text, &end, 10);
     else if constexpr (std::is_signed_v<T>) v = T(c_cvt_util::read_i4(text, &end, 10));
     else v = T(c_cvt_util::read_u4(text, &end, 10));
-    // Decimals are cut off. They are no number of their own.
-    if (end != text && *end == '.') do ++end; while (*end >= '0' && *end <= '9');
-    return end;
+    // Of a real number the decimals are cut off, and its exponent counts.
+    if (end == text || !*end || !strchr(".eEdD", *end)) return end;
+    double real;
+    const char* const real_end = parse(text, real);
+    if (std::any_of(static_cast<const char*>(end), real_end, [](unsigned char c) { return isalpha(c); })) v = real_to_int<T>(real);
+    return real_end;
   }
 }
 

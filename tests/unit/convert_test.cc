@@ -121,7 +121,7 @@ TEST(NumberText, ReadsNumbersWhateverTheLocale) {
         {"1e999", inf}, {"-inf", -inf}, {"4.9406564584124654e-324", 5e-324}, {"1,5", 1}};
     for (auto [s, v] : reals) EXPECT_EQ(number<double>(s), v) << s;
   }
-  EXPECT_EQ(number<float>("1d5"), 1);
+  EXPECT_EQ(number<float>("1d5"), 100000);
   for (const char* s : {" ", "abc", "+-1", "(1,2)", ".", "-"}) EXPECT_THROW(number<double>(s), c_error) << s;
   EXPECT_EQ(number<int16_t>("70000"), 4464);
   EXPECT_EQ(number<int16_t>("3000000000"), -1);
@@ -152,9 +152,7 @@ TEST(NumberText, FormattedInput) {
   EXPECT_EQ(read("abc", {f::fmt_i}), 0);
   EXPECT_EQ(used, 0);
   EXPECT_EQ(read("0.1", {f::fmt_f}), 0.1);
-  EXPECT_EQ(read("1d3", {f::fmt_f}), 1);
-  EXPECT_EQ(used, 1);
-  EXPECT_EQ(read("1d3", {f::fmt_e}), 1000);
+  EXPECT_EQ(read("1d3", {f::fmt_f}), 1000);
   EXPECT_EQ(read("12345", {f::fmt_a, 3}), 123);
   EXPECT_THROW(read("x", {f::fmt_a}), c_error);
   EXPECT_THROW(read("1", {f::fmt_z}), c_error);
