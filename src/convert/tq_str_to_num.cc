@@ -81,10 +81,9 @@ double read_plain(const char* text, const char** end) {
 double read_with_d(const char* text, const char** end) {
   const char* first = skip_blanks(text);
   if (double v; read_short(first, v, end)) return v;
-  const char* last = number_end(first);
-  const char* d = std::find_if(first, last, [](char c) { return c == 'd' || c == 'D'; });
-  if (d == last) return read_plain(text, end);
-  std::string copy(first, last);
+  const char* d = first + strspn(first, "+-.0123456789");
+  if (*d != 'd' && *d != 'D') return read_plain(text, end);
+  std::string copy(first, number_end(d));
   copy[size_t(d - first)] = 'E';
   const char* stop;
   double v = read_plain(copy.c_str(), &stop);
@@ -99,18 +98,18 @@ e_errno outcome(const char* text, const char* end, int* used) {
 }
 
 // A number, or a pair in parentheses whose comma may be missing.
-template <class T, class F>
-e_errno read_complex(const char* text, std::complex<T>& v, int* used, F read) {
+template <class T>
+e_errno read_complex(const char* text, std::complex<T>& v, int* used) {
   const char* at = skip_blanks(text);
   bool pair = *at == '(';
   if (pair) ++at;
   const char* end;
-  double re = read(at, &end), im = 0;
+  double re = read_with_d(at, &end), im = 0;
   if (end == at) return err_invalid_conversion;
   if (pair) {
     at = skip_blanks(end);
     if (*at == ',') at = skip_blanks(at + 1);
-    im = read(at, &end);
+    im = read_with_d(at, &end);
     if (end == at || *skip_blanks(end) != ')') return err_invalid_conversion;
   }
   v = {T(re), T(im)};
@@ -172,11 +171,11 @@ e_errno c_cvt_util::str_to_num(const char* text, int32_t& v, int base, int* used
 }
 
 e_errno c_cvt_util::str_to_num(const char* text, std::complex<double>& v, int* used) {
-  return read_complex(text, v, used, read_with_d);
+  return read_complex(text, v, used);
 }
 
 e_errno c_cvt_util::str_to_num(const char* text, std::complex<float>& v, int* used) {
-  return read_complex(text, v, used, read_with_d);
+  return read_complex(text, v, used);
 }
 
 template <class T>

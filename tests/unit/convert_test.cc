@@ -117,7 +117,7 @@ TEST(NumberText, ReadsNumbersWhateverTheLocale) {
   for (const char* name : {"de_DE.UTF-8", "C"}) {
     setlocale(LC_ALL, name);
     const std::pair<const char*, double> reals[] = {
-        {"", 0}, {" 42 ", 42}, {"12abc", 12}, {"1d5", 1e5}, {"1.5D-3", 1.5e-3}, {"1d", 1}, {"0xd", 14}, {"0x10", 16}, {"+.5e1x", 5},
+        {"", 0}, {" 42 ", 42}, {"12abc", 12}, {"1d5", 1e5}, {"1.5D-3", 1.5e-3}, {"1d", 1}, {"0xd", 13}, {"0x10", 16}, {"+.5e1x", 5},
         {"1e999", inf}, {"-inf", -inf}, {"4.9406564584124654e-324", 5e-324}, {"1,5", 1}};
     for (auto [s, v] : reals) EXPECT_EQ(number<double>(s), v) << s;
   }
