@@ -136,13 +136,18 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   const int across = axis == c_device::AXIS_X ? 1 : 0;
   double edge = m_axis[across].m_min;  // of the window, along which the labels stand
   m_device->m_scale[across].cvt_dat2nor(edge);
-  const double height = 0.02 * a.m_charsize;
+  // Long ones shrink: up to the edges, and to the title of the plot.
+  const auto& texts = m_device->m_texts;
+  const double height = 0.02 * a.m_charsize, middle = axis == c_device::AXIS_X ? 0.53 : 0.52;
+  const double before = middle - (axis == c_device::AXIS_X ? texts.left : texts.bottom);
+  const double behind = (axis == c_device::AXIS_X ? texts.right : outer_end(c_device::AXIS_X)) - middle;
+  const double width = std::min(a.m_charsize, 1.96 * std::min(before, behind));
   if (axis == c_device::AXIS_X)
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, 0.53, edge - a.m_title_distance,
-                          m_zvalue, a.m_charsize, height, 8, 0);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, middle, edge - a.m_title_distance,
+                          m_zvalue, width, height, 8, 0);
   else
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.m_title_distance, 0.52,
-                          m_zvalue, a.m_charsize, height, 2, 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, edge - a.m_title_distance, middle,
+                          m_zvalue, width, height, 2, 90);
 }
 
 void c_plot_data::draw_title() {
@@ -153,7 +158,7 @@ void c_plot_data::draw_title() {
   const double height = std::clamp(0.64 * room, 0.7 * wanted, wanted);
   m_device->m_t3d = 0;
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
-                        texts.right - texts.left, height, 5, 0);
+                        1.96 * std::min(0.5 - texts.left, texts.right - 0.5), height, 5, 0);
   use_matrix();
 }
 
