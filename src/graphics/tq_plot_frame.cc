@@ -62,11 +62,13 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
   double whole[] = {1, 0, 1, 0};
   double* const region = device.m_region_set ? device.m_region : whole;
-  const double least = device.m_legible / (0.015 * up * device.m_y_size);
+  // How much larger than theirs the smallest letters are that one can read, by the width and by the height of the surface.
+  const double least_width = device.m_legible / (0.01255 * across * device.m_x_size);
+  const double least_height = device.m_legible / (0.015 * up * device.m_y_size);
   constexpr double enough_width = 0.0094, enough_height = 0.0195;  // characters of a common window
   const double x_room = std::min(1., enough_width / m.char_width), y_room = std::min(1., enough_height / m.char_height);
-  const double x = keep_legible(region, m.left, m.right, least, x_room, is_position);
-  const double y = keep_legible(region + 2, m.bottom, m.top, least, y_room, is_position);
+  const double x = keep_legible(region, m.left, m.right, least_width, x_room, is_position);
+  const double y = keep_legible(region + 2, m.bottom, m.top, least_height, y_room, is_position);
   const double more_x = std::max(0., x * x_room - 1), more_y = std::max(0., y * y_room - 1);  // margins than there are
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
