@@ -3,7 +3,7 @@
 #include <cmath>
 #include <fstream>
 #include <iterator>
-#include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "graphics/tq_device.h"
@@ -34,36 +34,29 @@ int next_letter(const std::string& text, size_t& place) {
     letter = letter << 6 | (text[place + i] & 0x3f);
   }
   place += more;
-  constexpr int greek_mu = 0x3bc, minus = 0x2212;
-  return letter == greek_mu ? 0xb5 : letter == minus ? '-' : letter;
+  return letter;
 }
 
 // A file begins with the number of glyphs and with numbers that hold for all. Then each glyph has its character, width,
-// top, bottom, number of points, and the points.
+// top, bottom, number of points, and the points. Characters from 256 on follow in groups, which begin with what they
+// have in common, the bits above the lower 8, and with their number.
 class c_stroke_font {
 public:
   explicit c_stroke_font(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     if (!file) throw c_error(err_can_not_open, path);
     m_bytes.assign(std::istreambuf_iterator<char>(file), {});
-    std::fill_n(m_lookup, 256, -1);
 
-    constexpr size_t header = 20, glyph_header = 6;
-    const uint8_t* at = take(0, header);
+    const uint8_t* at = take(20);
     const int n_glyphs = number(at + 4);
     least_top = at[8];
     spacing = at[9] / 5;
     ascent = at[12];
     descent = at[15];
-    size_t place = header;
-    for (int i = 0; i < n_glyphs; ++i) {
-      at = take(place, glyph_header);
-      const int n = number(at + 4);
-      place += glyph_header;
-      const auto* points = reinterpret_cast<const s_stroke_point*>(take(place, n * sizeof(s_stroke_point)));
-      place += n * sizeof(s_stroke_point);
-      m_lookup[at[0]] = i;
-      m_glyphs.push_back({int8_t(at[1]), int8_t(at[2]), int8_t(at[3]), points, n});
+    read_glyphs(0, n_glyphs);
+    while (m_place < m_bytes.size()) {
+      at = take(4);
+      read_glyphs(number(at) << 8, number(at + 2));
     }
   }
 
@@ -73,8 +66,8 @@ public:
   std::vector<const s_glyph*> find(const std::string& text) const {
     std::vector<const s_glyph*> glyphs;
     for (size_t place = 0; place < text.size();)
-      if (const int letter = next_letter(text, place); letter < 256 && m_lookup[letter] >= 0)
-        glyphs.push_back(&m_glyphs[m_lookup[letter]]);
+      if (const auto found = m_glyphs.find(next_letter(text, place)); found != m_glyphs.end())
+        glyphs.push_back(&found->second);
     return glyphs;
   }
 
@@ -86,14 +79,24 @@ public:
 
 private:
   static int number(const uint8_t* at) { return at[0] | at[1] << 8; }
-  const uint8_t* take(size_t place, size_t n) const {
-    if (place + n > m_bytes.size()) throw c_error(err_read_error, "font");
-    return &m_bytes[0] + place;
+  const uint8_t* take(size_t n) {
+    if (m_place + n > m_bytes.size()) throw c_error(err_read_error, "font");
+    m_place += n;
+    return &m_bytes[m_place - n];
+  }
+
+  void read_glyphs(int first, int n_glyphs) {
+    for (int i = 0; i < n_glyphs; ++i) {
+      const uint8_t* at = take(6);
+      const int n = number(at + 4);
+      const auto* points = reinterpret_cast<const s_stroke_point*>(take(n * sizeof(s_stroke_point)));
+      m_glyphs[first + at[0]] = {int8_t(at[1]), int8_t(at[2]), int8_t(at[3]), points, n};
+    }
   }
 
   std::vector<uint8_t> m_bytes;
-  std::vector<s_glyph> m_glyphs;
-  int m_lookup[256];
+  size_t m_place = 0;
+  std::unordered_map<int, s_glyph> m_glyphs;  // by their characters
 };
 
 const c_stroke_font& stroke_font() {
