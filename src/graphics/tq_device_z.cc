@@ -211,7 +211,8 @@ void c_device_z::fill_dev(const double* x, const double* y) {
 void c_device_z::polyfill_dev(int n, const double* x, const double* y) {
   std::vector<int32_t> columns(n), rows(n);
   for (int i = 0; i < n; ++i) {
-    if (!(x[i] > -1 && x[i] < m_x_size && y[i] > -1 && y[i] < m_y_size)) throw c_error(err_range);
+    if (!(x[i] > -1 && x[i] < m_x_size && y[i] > -1 && y[i] < m_y_size))
+      throw c_error(err_range, "polygon beyond the surface");
     columns[i] = int32_t(x[i]);
     rows[i] = int32_t(y[i]);
   }

@@ -61,6 +61,12 @@ double decade(double v, bool up) {
 
 }  // namespace
 
+static c_error limits_error(c_device::e_axis axis, int log, double min, double max) {
+  char text[100];
+  std::snprintf(text, sizeof text, "%s%s axis from %g to %g", log ? "logarithmic " : "", axis_names[axis], min, max);
+  return c_error(err_range, text);
+}
+
 // Within init and the functions below, values on logarithmic axes are decimal exponents.
 void c_plot_axis::store_tick(int i, double v) { m_tickv[i] = m_log ? std::pow(10, v) : v; }
 
@@ -76,7 +82,8 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_gridstyle = gridstyle;
   m_log = log;
   m_title = title;
-  if (!std::isfinite(min) || !std::isfinite(max) || (log && !(min > 0 && max > 0))) throw c_error(err_range);
+  if (!std::isfinite(min) || !std::isfinite(max) || (log && !(min > 0 && max > 0)))
+    throw limits_error(axis, log, min, max);
   if (m_ticks >= max_ticks) throw c_error(err_range);
   if (log) {
     const bool falls = min > max;
@@ -103,7 +110,7 @@ int c_plot_axis::take_ticks() {
   const double *first = m_tickv, *end = first + m_ticks + 1;
   const auto [min, max] = std::minmax_element(first, end);
   const bool finite = std::all_of(first, end, [](double v) { return std::isfinite(v); });
-  if (!finite || (m_log && *min <= 0)) throw c_error(err_range);
+  if (!finite || (m_log && *min <= 0)) throw limits_error(m_xyz, m_log, *min, *max);
   m_min = m_log ? decade(*min, false) : *min;
   m_max = m_log ? decade(*max, true) : *max;
   return -1;
@@ -135,7 +142,7 @@ int c_plot_axis::choose_decades() {
 
 int c_plot_axis::choose_ticks() {
   const double d = m_max - m_min;
-  if (!(std::abs(d) > 1e-300) || !std::isfinite(d)) throw c_error(err_range);
+  if (!(std::abs(d) > 1e-300) || !std::isfinite(d)) throw limits_error(m_xyz, 0, m_min, m_max);
   const s_decimal size(std::abs(d));
   const struct {
     double below;
@@ -158,7 +165,8 @@ int c_plot_axis::choose_ticks() {
 // A wanted number of intervals over the range: exactly, or in tidy steps that come closest to it.
 int c_plot_axis::fit_ticks() {
   const double d = m_max - m_min;
-  if (!(std::abs(d) > 1e-300) || !std::isfinite(d)) throw c_error(err_range);
+  if (!(std::abs(d) > 1e-300) || !std::isfinite(d))
+    throw limits_error(m_xyz, m_log, m_log ? std::pow(10, m_min) : m_min, m_log ? std::pow(10, m_max) : m_max);
   if (m_style & exact) {
     for (int i = 0; i <= m_ticks; ++i) store_tick(i, i == m_ticks ? m_max : m_min + i * (d / m_ticks));
     widen(d);
