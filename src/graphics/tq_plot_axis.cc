@@ -327,12 +327,15 @@ void c_plot_axis::place_title(double room) {
 
 void c_plot_axis::turn_outwards(double at, double end) {
   const bool is_x = m_xyz == c_device::AXIS_X;
+  const double shape = is_x ? 1 : m_device->normal_shape(), height = m_device->m_texts.y / shape;
   double width = 1;
   if (!is_x)
     for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
-  const double title = m_title.empty() ? 0 : 0.03 * m_device->m_texts.y, shape = is_x ? 1 : m_device->normal_shape();
   m_is_high[0] = true;
-  m_is_high[0] = at + label_gap() + (m_label_size * width + title) / shape < end;
+  const double room = end - at, wanted = label_gap() + m_label_size * width / shape;
+  m_is_high[0] = wanted + (m_title.empty() ? 0 : 0.03 * height) < room;
+  if (!is_x && m_is_high[0])
+    m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
 }
 
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
@@ -342,10 +345,8 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize)), gap = 0;
     if (m_xyz != c_device::AXIS_X) {
-      const auto& texts = m_device->m_texts;
-      const double edge = m_is_high[0] ? texts.right - here.at[0] : here.at[0] - texts.left;
-      const double title = m_title_distance ? 0.94 * m_title_distance : edge;
-      if (edge > 0) room = std::min(room, std::min(edge, title) - label_gap());
+      const double left = m_device->m_texts.left, end = m_title_distance ? here.at[0] - 0.94 * m_title_distance : left;
+      if (here.at[0] > left && !m_is_high[0]) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
     } else if (m_ticks > 0) {
       const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
       room = std::min(room, std::abs(next.at[0] - here.at[0]));
@@ -452,10 +453,14 @@ void c_plot_data::load_axis(c_device::e_axis axis) {
   m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
 }
 
-// Up to where there is room beyond the far side of the window, across the axis.
+// Up to where there is room beyond the far side of the window, across the axis: with a position up to the edge of the
+// surface.
 double c_plot_data::outer_end(c_device::e_axis axis) const {
   const auto& texts = m_device->m_texts;
-  return axis == c_device::AXIS_Y ? texts.right : m_title.empty() ? texts.top : texts.top - 0.03 * texts.y;
+  const bool is_x = axis == c_device::AXIS_X;
+  if (is_x && !m_title.empty()) return texts.top - 0.03 * texts.y;
+  const double* region = &m_device->m_region[is_x ? 2 : 0];  // size and start
+  return m_position_given && region[0] > 0 ? (1 - region[1]) / region[0] : is_x ? texts.top : texts.right;
 }
 
 // The title of the axis that AXIS draws. It stands at the other edge if the axis lies at the far side of the window or
@@ -469,6 +474,7 @@ double c_plot_data::extra_title_edge(const c_plot_axis& a, bool is_far) const {
   if (!is_x && !is_other) return texts.left + inside;
   if (!is_x) {
     const double window = sysvar<float>("X", "WINDOW")[1];
+    if (a.m_is_high[0]) return window + a.m_title_distance + 0.5 * width;
     return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
   }
   if (!is_other) return texts.bottom + inside;
@@ -503,9 +509,8 @@ void c_plot_data::axis() {
   const bool is_far = !is_z && !a.m_is_aslant && at > sysvar<float>(axis_names[across], "WINDOW")[1] - 1e-3;
   if (is_far) a.turn_outwards(at, outer_end(which));
   const double edge = extra_title_edge(a, is_far);
-  if (has_title && !is_x)
-    a.m_title_distance =
-        std::max((a.m_is_high[0] ? edge - at : at - edge) - 0.01 * texts.y / m_device->normal_shape(), 0.);
+  if (has_title && !is_x && !a.m_is_high[0])
+    a.m_title_distance = std::max(at - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
   if (!(a.m_style & c_plot_axis::hidden)) a.draw(m_pos[across], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   if (a.m_is_aslant) {
     const s_place first(a, a.m_min, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
