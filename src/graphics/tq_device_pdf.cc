@@ -64,6 +64,7 @@ void c_device_pdf::begin_page() {
   put_line(page + 1, " 0 obj << /Length ", page + 2, " 0 R >> stream");
   m_stream_start = position();
   const double scale = 72. / m_units_per_inch;
+  put_line("1 j");  // round corners, as in PS
   put("q ", scale, " 0 0 ", scale, " 0 0 cm ");
   m_page_start = position();
 }

@@ -96,6 +96,7 @@ void c_device_ps::begin_page() {
   put_line("/pgsave save def");
   if (!m_encapsulated) put(whole(72 * m_xoffset), " ", whole(72 * m_yoffset), " translate ");
   put_line(72. / m_units_per_inch, " dup scale");
+  put_line("1 setlinejoin");  // round: pointed corners of thick curves would reach beyond the data
   if (!m_encapsulated) put_line("%%EndPageSetup: ");
   m_page_start = position();
 }

@@ -158,6 +158,7 @@ double c_device::draw_string(e_coord coord, e_plane plane, const std::string& te
   double dx = -align.left * width * size;
   begin_group();
   begin_path();
+  begin_path();  // strokes have their corners joined
   for (const s_glyph* g : glyphs) {
     double last_x = 0, last_y = 0;
     for (const s_stroke_point* p = g->points; p < g->points + g->n_points; ++p) {
@@ -170,6 +171,7 @@ double c_device::draw_string(e_coord coord, e_plane plane, const std::string& te
     }
     dx += (g->advance + font.spacing) * size;
   }
+  end_path();
   end_path();
   end_group();
   return width * size / (coord == COORD_DEVICE ? m_x_size : shape);
