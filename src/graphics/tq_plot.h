@@ -109,7 +109,7 @@ private:
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
-  double fit_beside(std::vector<std::string>& texts, const double* point) const;
+  double keep_apart(std::vector<std::string>& texts, const double* point) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;

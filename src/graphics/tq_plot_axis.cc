@@ -338,21 +338,42 @@ void c_plot_axis::turn_outwards(double at, double end) {
     m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
 }
 
+// The height in which labels don't touch their neighbours. If one couldn't read that, only some of them stay, but for
+// names that the program has given. Takes a point of the axis.
+double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
+  double room = INFINITY, last[3] = {INFINITY, INFINITY, 0}, last_width = 0;  // in device units, widths in text heights
+  bool is_named = false;
+  for (int i = 0; i <= m_ticks; ++i) {
+    if (texts[i] == " ") continue;
+    is_named = is_named || !m_tickname[i].empty();
+    double at[] = {point[0], point[1], point[2]};
+    at[m_xyz] = m_tickv[i];
+    m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
+    m_device->cvt_nor2dev(at[0], at[1], at[2]);
+    const double width = c_device::text_width(texts[i]), across = std::abs(at[0] - last[0]), up = std::abs(at[1] - last[1]);
+    room = std::min(room, std::max(across / ((width + last_width) / 2 + 0.6), up / 1.3));
+    std::copy_n(at, 3, last);
+    last_width = width;
+  }
+  const double unit = (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1) * m_device->m_y_size;
+  const double least = std::min(m_device->m_legible, m_label_size * unit);
+  const int every = is_named ? 1 : least < max_ticks * room ? std::max(int(std::ceil(least / room)), 1) : max_ticks;
+  for (int i = 0; i <= m_ticks; ++i)
+    if (i % every) texts[i] = " ";
+  return every * room / unit;
+}
+
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
 double c_plot_axis::label_height(const std::vector<std::string>& texts, double a, double b, double zn) const {
   double height = m_label_size;
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
-    double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize)), gap = 0;
+    double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
     if (m_xyz != c_device::AXIS_X) {
       const double left = m_device->m_texts.left, end = m_title_distance ? here.at[0] - 0.94 * m_title_distance : left;
       if (here.at[0] > left && !m_is_high[0]) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
-    } else if (m_ticks > 0) {
-      const s_place next(*this, m_tickv[i < m_ticks ? i + 1 : i - 1], a, b, zn);
-      room = std::min(room, std::abs(next.at[0] - here.at[0]));
-      gap = 0.6;
     }
-    const double width = (c_device::text_width(texts[i]) + gap) / m_device->normal_shape();
+    const double width = c_device::text_width(texts[i]) / m_device->normal_shape();
     if (room > 0 && height * width > room) height = room / width;
   }
   return height;
@@ -404,7 +425,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
   double height = 0;
   if (m_label_size) {
     texts = labels();
-    height = m_is_aslant ? fit_beside(texts, first.at) : label_height(texts, a, b, zn);
+    height = std::min(keep_apart(texts, first.at), m_is_aslant ? m_label_size : label_height(texts, a, b, zn));
   }
 
   m_device->begin_group();

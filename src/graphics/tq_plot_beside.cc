@@ -64,28 +64,6 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
   return t;
 }
 
-// Labels that would touch their neighbours are smaller, as far as one can read them, and then some are left out. Takes a
-// point of the axis and returns their height, both in normal coordinates.
-double c_plot_axis::fit_beside(std::vector<std::string>& texts, const double* point) const {
-  double widest = 0, room = INFINITY;  // the height in which they would just not touch, in device units
-  for (const std::string& text : texts) widest = std::max(widest, c_device::text_width(text));
-  double last_x = INFINITY, last_y = INFINITY;
-  for (int i = 0; i <= m_ticks; ++i) {
-    double at[] = {point[0], point[1], point[2]};
-    at[m_xyz] = m_tickv[i];
-    m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
-    m_device->cvt_nor2dev(at[0], at[1], at[2]);
-    room = std::min(room, std::max(std::abs(at[0] - last_x) / (widest + 0.6), std::abs(at[1] - last_y) / 1.3));
-    last_x = at[0], last_y = at[1];
-  }
-  const double unit = part_of_surface(*m_device) * m_device->m_y_size, wanted = m_label_size * unit;
-  const double height = std::max(std::min(room, wanted), std::min(m_device->m_legible, wanted));
-  const int every = int(std::clamp(std::ceil(height / room), 1., double(max_ticks)));
-  for (int i = 0; i <= m_ticks; ++i)
-    if (i % every) texts[i] = " ";
-  return height / unit;
-}
-
 void c_plot_axis::draw_beside(const s_text_beside& t) const {
   const double shape = double(m_device->m_x_size) / m_device->m_y_size;
   const auto keep_inside = [](double middle, double half, double end) {
