@@ -484,24 +484,24 @@ double c_plot_data::outer_end(c_device::e_axis axis) const {
   return m_position_given && region[0] > 0 ? (1 - region[1]) / region[0] : is_x ? texts.top : texts.right;
 }
 
-// The title of the axis that AXIS draws. It stands at the other edge if the axis lies at the far side of the window or
-// the plot has a title of its own: at the right one, or between the window and the main title. If that is too narrow, it
-// stands below the labels, within the window.
-double c_plot_data::extra_title_edge(const c_plot_axis& a, bool is_far) const {
+// The title of the axis that AXIS draws at a place across it. It stands at the other edge if the axis lies at the far
+// side of the window or the plot has a title of its own: at the right one, or between the window and the main title. If
+// that is too narrow, it stands below the labels, within the window.
+double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_far) const {
   const auto& texts = m_device->m_texts;
   const bool is_x = a.m_xyz == c_device::AXIS_X, is_other = is_far || !m_axis[a.m_xyz].m_title.empty();
   const double height = 0.02 * texts.y, width = height / m_device->normal_shape();
   const double inside = std::max(0.02, 0.6 * (is_x ? height : width));
   if (!is_x && !is_other) return texts.left + inside;
+  if (!is_x && a.m_is_high[0]) return at + a.m_title_distance + 0.5 * width;
   if (!is_x) {
     const double window = sysvar<float>("X", "WINDOW")[1];
-    if (a.m_is_high[0]) return window + a.m_title_distance + 0.5 * width;
     return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
   }
   if (!is_other) return texts.bottom + inside;
   if (m_title.empty() && !a.m_is_high[0]) return texts.top - inside;
   const double window = sysvar<float>("Y", "WINDOW")[1], labels = a.label_gap() + a.m_label_size;
-  const double start = a.m_is_high[0] ? window + labels : window, end = outer_end(c_device::AXIS_X);
+  const double start = a.m_is_high[0] ? at + labels : window, end = outer_end(c_device::AXIS_X);
   return end - start > 1.4 * height ? (start + end) / 2 : window - labels - 0.8 * height;
 }
 
@@ -529,7 +529,7 @@ void c_plot_data::axis() {
   // At the far side of the window the labels lie outside too, as those of the plot's own axes do.
   const bool is_far = !is_z && !a.m_is_aslant && at > sysvar<float>(axis_names[across], "WINDOW")[1] - 1e-3;
   if (is_far) a.turn_outwards(at, outer_end(which));
-  const double edge = extra_title_edge(a, is_far);
+  const double edge = extra_title_edge(a, at, is_far);
   if (has_title && !is_x && !a.m_is_high[0])
     a.m_title_distance = std::max(at - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
   if (!(a.m_style & c_plot_axis::hidden)) a.draw(m_pos[across], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
