@@ -304,9 +304,9 @@ void c_plot_call::read_position() {
   if (n != 4 && n != 6) throw c_error(err_size_mismatch, place);
   double p[6] = {0, 0, 0, 0, 0, 1};
   convert(*given, n, c_data::DOUBLE, p);
-  const bool leaves_surface =
-      m_coord == c_device::COORD_NORMAL && !std::all_of(p, p + 6, [](double v) { return v >= 0 && v <= 1; });
-  if (leaves_surface || p[0] == p[2] || p[1] == p[3]) throw c_error(err_range, place);
+  const bool is_normal = m_coord == c_device::COORD_NORMAL;
+  const auto is_wrong = [&](double v) { return !std::isfinite(v) || (is_normal && (v < 0 || v > 1)); };
+  if (std::any_of(p, p + 6, is_wrong) || p[0] == p[2] || p[1] == p[3]) throw c_error(err_range, place);
   std::copy_n(p, 6, plot.m_position);
   plot.m_position_given = 1;
 }
