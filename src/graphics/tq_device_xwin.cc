@@ -207,7 +207,7 @@ void c_device_xwin::erase(int color, e_erase mode) {
   use_color(color);
   int x0 = 0, x1 = m_x_size - 1, y0 = 0, y1 = m_y_size - 1;
   if (mode == ERASE_REGION) {
-    const auto edge = [](int size, double at) { return int(std::clamp(size * at, 0., size - 1.)); };
+    const auto edge = [](int size, double at) { return at > 0 ? int(std::min(size * at, size - 1.)) : 0; };  // or no number
     x0 = edge(m_x_size, m_region[1]), x1 = edge(m_x_size, m_region[1] + m_region[0]);
     y0 = edge(m_y_size, m_region[3]), y1 = edge(m_y_size, m_region[3] + m_region[2]);
   }
@@ -221,7 +221,9 @@ void c_device_xwin::put_image(const s_image& given) {
   if (image.pos >= 0) {
     const int columns = std::max(m_x_size / image.xsize, 1);
     image.x = image.pos % columns * image.xsize;
-    image.y = m_y_size - (image.pos / columns + 1) * image.ysize;
+    const int64_t top = m_y_size - int64_t(image.pos / columns) * image.ysize;
+    if (top <= 0) return;  // below the window
+    image.y = int(top) - image.ysize;
   }
   const s_visible part = calc_pos(image);
   if (part.sw < 1 || part.sh < 1) return;
