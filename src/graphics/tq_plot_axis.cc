@@ -341,7 +341,7 @@ void c_plot_axis::turn_outwards(double at, double end) {
 // The height in which labels don't touch their neighbours. If one couldn't read that, only some of them stay, but for
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
-  double room = INFINITY, last[3] = {INFINITY, INFINITY, 0}, last_width = 0;  // in device units, widths in text heights
+  double room = INFINITY, last[] = {INFINITY, INFINITY}, last_width = 0;  // in device units, widths in heights
   bool is_named = false;
   for (int i = 0; i <= m_ticks; ++i) {
     if (texts[i] == " ") continue;
@@ -350,9 +350,9 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     at[m_xyz] = m_tickv[i];
     m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
     m_device->cvt_nor2dev(at[0], at[1], at[2]);
-    const double width = c_device::text_width(texts[i]), across = std::abs(at[0] - last[0]), up = std::abs(at[1] - last[1]);
-    room = std::min(room, std::max(across / ((width + last_width) / 2 + 0.6), up / 1.3));
-    std::copy_n(at, 3, last);
+    const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + 0.6;
+    room = std::min(room, std::max(std::abs(at[0] - last[0]) / between, std::abs(at[1] - last[1]) / 1.3));
+    std::copy_n(at, 2, last);
     last_width = width;
   }
   const double unit = (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1) * m_device->m_y_size;
@@ -384,11 +384,12 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
   at[is_x ? 1 : 0] += m_is_high[0] ? label_gap() : -label_gap();
+  const int alignment = is_x ? (m_is_high[0] ? 2 : 8) : m_is_high[0] ? 4 : 6;
   const double half = height * c_device::text_width(text) / m_device->normal_shape() / 2;
   const double left = m_device->m_texts.left + half, right = m_device->m_texts.right - half;
   if (is_x && left < right) at[0] = std::clamp(at[0], left, right);  // at the edge it isn't cut off
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
-                        at[1], at[2], 0, height, is_x ? (m_is_high[0] ? 2 : 8) : m_is_high[0] ? 4 : 6, 0);
+                        at[1], at[2], 0, height, alignment, 0);
 }
 
 // The distance of two points of the axis as it is seen, in heights of the smallest letters that one can read.

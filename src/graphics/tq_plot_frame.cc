@@ -62,7 +62,7 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
   double whole[] = {1, 0, 1, 0};
   double* const region = device.m_region_set ? device.m_region : whole;
-  // How much larger than theirs the smallest letters are that one can read, by the width and by the height of the surface.
+  // How much larger than theirs the smallest letters are that one can read, by width and height of the surface.
   const double least_width = device.m_legible / (0.01255 * across * device.m_x_size);
   const double least_height = device.m_legible / (0.015 * up * device.m_y_size);
   constexpr double enough_width = 0.0094, enough_height = 0.0195;  // characters of a common window
