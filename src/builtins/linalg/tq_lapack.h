@@ -1,6 +1,8 @@
 // LAPACK's routines: each is one template over the four precisions, real and complex. It takes sizes and letters by
 // value and arrays by their address, or as objects that have data(), and returns INFO.
 #pragma once
+#include <algorithm>
+#include <cmath>
 #include <complex>
 #include <tuple>
 #include <type_traits>
@@ -42,17 +44,21 @@ template <class T, class A> auto pass(const real_only<A>& a) {
   else return std::tuple();
 }
 
-// Whether an argument is a matrix that is large enough for threads.
-template <class A> bool is_large(const A& a) {
-  if constexpr (requires { a.rows * a.columns; }) return int64_t(a.rows) * a.columns > 512 * 512;
-  else return false;
+// About as many multiplications as a square matrix of an argument's size needs; small ones gain nothing by threads.
+template <class A> double work_of(const A& a) {
+  if constexpr (requires { a.rows * a.columns; }) {
+    const double elements = double(a.rows) * a.columns;
+    return elements > 512 * 512 ? std::pow(elements, 1.5) : 0;
+  } else {
+    return 0;
+  }
 }
 
 // Some routines have other names for complex numbers.
 #define TQ_LAPACK_ROUTINE(name, complex_name, gains_by_threads)                                         \
   template <class T, class... A>                                                                        \
   int name(const A&... a) {                                                                             \
-    prepare_blas(gains_by_threads && (is_large(a) || ...));                                             \
+    const c_blas_use use(gains_by_threads ? std::max({work_of(a)...}) : 0);                             \
     int info = 0;                                                                                       \
     const auto call = [](auto... p) {                                                                   \
       if constexpr (std::is_same_v<T, float>) LAPACK_s##name(p...);                                     \
