@@ -120,9 +120,25 @@ static void enclose(c_data* x, unsigned level, c_data* result) {
   if (result->segment == c_data::seg_temp) result->desc->cc = level + 1;
 }
 
+// [x, y, z]: single numbers of one type, by far the most common case. False: another one.
+static bool join_numbers(int n, c_data** ops, c_data* result) {
+  const c_data::e_type type = ops[0]->type;
+  if (!c_data::ms_types[type].is_numeric) return false;
+  for (int i = 0; i < n; ++i)
+    if (ops[i]->flags != c_data::SCALAR || ops[i]->type != type) return false;
+  const unsigned size = unsigned(c_data::ms_types[type].size);
+  c_data value(c_data::seg_temp);
+  value.create_vector(type, n, c_data::no_zero);
+  for (int i = 0; i < n; ++i) store_plain(value.elems<char>() + i * size, &ops[i]->value, size);
+  result->assign(&value);
+  if (result->segment == c_data::seg_temp) result->desc->cc = 1;
+  return true;
+}
+
 // What has come out of brackets is joined along the next dimension by the outer ones.
 void c_machine::concat(int n, c_data** operands, unsigned level, c_data* result) {
   if (n == 1) return enclose(operands[0], level, result);
+  if (join_numbers(n, operands, result)) return;
   const s_join j(n, operands, level);
   c_data* const base = operands[0]->segment == c_data::seg_temp ? operands[0] : result;
   const bool growing = grows(j, n, operands, base);

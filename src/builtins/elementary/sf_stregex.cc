@@ -1,7 +1,10 @@
 // STREGEX: where and how texts match a regular expression (POSIX, extended).
 #include <regex.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <memory>
+#include <vector>
 
 #include "builtins/elementary/tq_strings.h"
 
@@ -79,6 +82,26 @@ private:
   regex_t m_regex;
 };
 
+// Compiling takes longer than most matches: the last few expressions are kept, the latest at the end.
+const c_regex& compiled(const std::string& expression, int flags) {
+  struct s_kept {
+    std::string expression;
+    int flags;
+    std::unique_ptr<c_regex> regex;
+  };
+  static std::vector<s_kept> kept;
+  const auto at = std::find_if(kept.begin(), kept.end(), [&](const s_kept& k) {
+    return k.flags == flags && k.expression == expression;
+  });
+  if (at != kept.end()) {
+    std::rotate(at, at + 1, kept.end());
+  } else {
+    kept.push_back({expression, flags, std::make_unique<c_regex>(expression, flags)});
+    if (kept.size() > 8) kept.erase(kept.begin());
+  }
+  return *kept.back().regex;
+}
+
 }  // namespace
 
 static void test(const c_texts& texts, const c_regex& regex, c_data* result) {
@@ -101,7 +124,7 @@ void sf_stregex(const s_arg& a) {
   c_data* const length_key = a.key(k_length);
   if (is_test ? extract || length_key || has_groups : extract && length_key) throw c_error(err_keyword_combination, "");
 
-  const c_regex regex(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
+  const c_regex& regex = compiled(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
   const c_texts texts(a, 0);
   if (is_test) return test(texts, regex, a.result);
 
