@@ -16,6 +16,10 @@ CASES = [
     ("fields of a structure, 2 million times",
      "s = {a: 0L, b: 1d} & for i = 1L, 1000000 do begin & s.a = s.a + 1 & s.b = s.b * 1.5d & end",
      "local s = {a = 0, b = 1.0}; for i = 1, 1000000 do s.a = s.a + 1; s.b = s.b * 1.5 end"),
+    ("a[i].b.c, 2 million times", "a = replicate({b: {c: 0L}}, 1000) & "
+     "for j = 1, 1000 do for i = 0L, 999 do a[i].b.c = a[i].b.c + 1",
+     "local a = {}; for i = 0, 999 do a[i] = {b = {c = 0}} end; "
+     "for j = 1, 1000 do for i = 0, 999 do a[i].b.c = a[i].b.c + 1 end end"),
     ("a[i, j], a million times", "a = lonarr(1000, 1000) & for j = 0L, 999 do for i = 0L, 999 do a[i, j] = i + j",
      "local a = {}; for j = 0, 999 do a[j] = {}; for i = 0, 999 do a[j][i] = 0 end end; "
      "t = os.clock(); for j = 0, 999 do for i = 0, 999 do a[j][i] = i + j end end"),

@@ -2,7 +2,7 @@
 // every activation but inner ones of recursive routines, whose cells lie at a distance from those.
 // Each handler ends by jumping to the handler of the next instruction.
 #include "core/tq_signal.h"
-#include "machine/tq_fast.h"
+#include "machine/tq_place.h"
 #include "machine/tq_state.h"
 
 namespace tq {
@@ -365,13 +365,11 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(7);
     }
     OP(op_sel_1) {
-      c_data* cells[] = {CELL(2), CELL(3), CELL(4)};
-      access(pc, cells, 3);
+      if (!fast_select(follow(CELL(2)), follow(CELL(3)), CELL(4))) access(pc);
       NEXT(5);
     }
     OP(op_sel_tag_name) {
-      c_data* cells[] = {CELL(2), CELL(6)};
-      access(pc, cells, 2);
+      if (!fast_select_field(pc[4], follow(CELL(2)), CELL(6))) access(pc);
       NEXT(7);
     }
     OP(op_struct_anon) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ctime>
 #include "core/tq_signal.h"
-#include "machine/tq_fast.h"
+#include "machine/tq_place.h"
 #include "machine/tq_state.h"
 #include "session/tq_system.h"
 
@@ -101,6 +101,8 @@ void c_machine::s_state::step(c_data* variable, c_data* result, int opcode) {
 // ---- values and references ----
 
 void c_machine::s_state::assign(c_data* from, c_data* to) {
+  if (from->flags & c_data::SEL && fast_load(from, follow(to))) return;
+  if (to->flags & c_data::SEL && fast_store(follow(from), to)) return;
   if (from->flags & c_data::META) from = machine->un_ref_ptr_sel(from, 1);
   // A view of a file passes on only as the fresh result of a function.
   if (!(from->flags & c_data::ASSOC)) from->check_def(1);

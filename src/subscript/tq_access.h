@@ -7,21 +7,8 @@
 
 namespace tq {
 
-// Forms of a pending selection, the low bits of `kind`: one or two scalar subscripts of a variable, an s_place, or a list
-// of accesses. For a place the value keeps the numbers up to `field`, and the high bits of `kind` its owner.
-enum e_selection : uint32_t { sel_index = 1, sel_index_2 = 2, sel_field = 3, sel_element = 4, sel_general = 11, sel_form = 0x1f };
-
 s_data_ref selection_base(const c_data* sel);
 void set_place(c_data* sel, const s_data_ref& r, const s_place& place);
-inline bool is_place(const c_data* sel) {
-  const uint32_t form = sel->kind & sel_form;
-  return form == sel_field || form == sel_element;
-}
-inline s_place place_of(const c_data* sel) {
-  const uint64_t first = sel->value.word[0], second = sel->value.word[1];
-  return {int32_t(first), int32_t(second), uint32_t(first >> 32), uint32_t(second >> 32), sel->kind >> 8,
-          (sel->kind & sel_form) == sel_field};
-}
 
 struct s_list_deleter {
   void operator()(c_select_list* l) const { c_select_list::free(l); }

@@ -155,22 +155,9 @@ bool c_instruction::select_element_of_field(int form) {
   return true;
 }
 
-// a[i] of a variable, by far the most common selection.
-static bool select_element(c_data* array, const c_data* index, c_data* result) {
-  array = follow(array);
-  const int32_t i = index_value(follow(const_cast<c_data*>(index)));
-  if (array->is_meta() || i < 0) return false;
-  s_data_ref r;
-  r.kind = c_data::ref_cell;
-  r.cell = array;
-  result->set_sel_sub(sel_index, r, i, 0);
-  return true;
-}
-
 void c_instruction::select(int form) {
   c_data* array = m_ops[0];
   c_data* result = m_ops[last()];
-  if (form == op_sel_1 && select_element(array, m_ops[1], result)) return;
   t_list list;
   if (array->flags & c_data::SEL) {
     if (select_element_of_field(form)) return;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <boost/container/small_vector.hpp>
 #include "core/tq_data.h"
-#include "machine/tq_code.h"
+#include "machine/tq_place.h"
 
 namespace tq {
 
@@ -50,28 +50,6 @@ struct s_axis {
   const int32_t* list = nullptr;
 
   int64_t at(int32_t k) const { return (list ? std::clamp(list[k], 0, limit) : k) * step; }
-};
-
-// A field, or one element of it, to which scalar subscripts and tags lead from a variable with structures: a[i].b.c[k].
-struct s_place {
-  int32_t element = 0;  // of the variable
-  int32_t offset = 0;   // bytes from the element
-  uint32_t in = 0;      // the variable's structure
-  uint32_t field = 0;
-  uint32_t owner = 0;   // the structure that has the field
-  bool is_whole = true;
-
-  const c_data& form() const { return c_data::ms_strucs->values[owner]->fields[field].proto; }
-  bool is_single() const { return !is_whole || !form().shape(); }
-  // Bytes from the variable's first element.
-  int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
-  // From a single structure to one of its fields.
-  void enter(unsigned structure, unsigned field_of_it) {
-    offset += c_data::ms_strucs->values[structure]->field(field_of_it).offset;
-    owner = structure;
-    field = field_of_it;
-    is_whole = true;
-  }
 };
 
 // Selected elements of a value: where they lie and what shape they have together. Subscripts and tags narrow it.
