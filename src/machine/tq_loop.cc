@@ -57,7 +57,7 @@ using arch::t_rcode;
 #define BINARY(op, driver)                                                                     \
   OP(op) {                                                                                     \
     c_data *l = CELL(2), *r = CELL(3), *d = CELL(4);                                           \
-    if (!fast_binary<op>(l, r, d) && !fast_binary<op>(follow(l), follow(r), follow(d))) {      \
+    if (!fast_binary<op>(l, r, d) && !fast_binary<op>(settled(l), settled(r), follow(d))) {    \
       if (pc->back) FUSE_REST;                                                                 \
       machine->bin_minor_##driver(l, r, d);                                                    \
     }                                                                                          \

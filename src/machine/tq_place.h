@@ -121,6 +121,19 @@ inline bool fast_load(c_data* sel, c_data* to) {
   sel->set_undef();
   return true;
 }
+// An operand: a selected value takes the place of its selection.
+[[gnu::noinline]] inline c_data* settle_selection(c_data* sel) {
+  c_data::e_type type;
+  if (const char* const at = fast_selected(sel, type)) {
+    sel->set_undef();
+    load_plain(sel->value, at, c_data::ms_types[type].size);
+    set_form(sel, type);
+  }
+  return sel;
+}
+inline c_data* settled(c_data* operand) {
+  return operand->flags & c_data::SEL ? settle_selection(operand) : follow(operand);
+}
 inline bool fast_store(const c_data* value, c_data* sel) {
   c_data::e_type type;
   char* const at = fast_selected(sel, type);
