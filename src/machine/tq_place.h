@@ -14,7 +14,11 @@ struct s_place {
   uint32_t owner = 0;   // the structure that has the field
   bool is_whole = true;
 
-  const c_data& form() const { return c_data::ms_strucs->values[owner]->fields[field].proto; }
+  const c_data& form() const {
+    const auto& fields = c_data::ms_strucs->values[owner]->fields;
+    if (field >= fields.size()) throw c_error(err_invalid_type);  // the variable has another value, and nobody this one
+    return fields[field].proto;
+  }
   bool is_single() const { return !is_whole || !form().shape(); }
   // Bytes from the variable's first element.
   int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
