@@ -72,7 +72,10 @@ std::string c_parser::routine(int kind) {
   c_module* target = kind == arch::call_fun ? m_session->get_usr_fun(m_session->add_usr_fun(name))
                                             : m_session->get_usr_pro(m_session->add_usr_pro(name));
   start_unit(target, c_exec::alu);
-  if (target->is_method) m_gen->add_parameter("SELF", "");
+  if (target->is_method) {
+    ++m_session->n_methods;
+    m_gen->add_parameter("SELF", "");
+  }
   while (take_if(',')) parameter();
   expect('\n');
   m_gen->end_header();

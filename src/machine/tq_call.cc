@@ -105,9 +105,10 @@ const t_rcode* c_machine::s_state::call_found(const t_rcode* pc) {
   const uint32_t class_id = class_of(id, 1);
   t_rcode& cache = const_cast<t_rcode&>(pc[4]);
   if (has_text) return call_any(pc, pc + 5, method(class_id, name, kind, true), id);
-  if (!cache.routine || cache.word1 != class_id) {
+  if (!cache.routine || cache.word1 != class_id || cache.word0 != session->n_methods) {
     cache.routine = method(class_id, *pc[3].name, kind, true);
     cache.word1 = class_id;
+    cache.word0 = session->n_methods;
   }
   return call_any(pc, pc + 5, cache.routine, id);
 }

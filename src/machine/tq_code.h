@@ -172,6 +172,7 @@ public:
 class c_module : public c_call, public c_exec {
 public:
   c_module* alias = nullptr;  // the routine that serves this name too
+  unsigned alias_age = 0;     // how many methods had been compiled when the alias was made
   c_module(const std::string& name, int kind);
   void reset();
   void clear();  // as reset, keeping name and kind

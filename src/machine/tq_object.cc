@@ -56,13 +56,21 @@ int c_machine::obj_access(unsigned sid) {
 // objects without INIT or CLEANUP: what no file holds is not searched for again in the same run.
 unsigned c_machine::obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal) {
   const auto& table = kind == arch::call_fun ? session->functions : session->procedures;
+  unsigned id;
+  // A method that has been compiled since may take the place of an inherited one.
+  const auto is_known = [&](const std::string& name) {
+    if (!table.has(name, &id)) return false;
+    const c_prog* entry = table.values[id];
+    if (entry->cls != c_prog::routine) return true;
+    const auto* routine = static_cast<const c_module*>(entry);
+    return !routine->alias || routine->alias_age == session->n_methods;
+  };
   for (const unsigned c : classes_of(sid)) {
     const std::string name = upper(class_name(c) + "::" + method);
-    unsigned id;
-    if (!table.has(name, &id)) {
+    if (!is_known(name)) {
       if (fatal && m->absent_methods.contains({kind, name})) continue;
       session->resolve_name(name, kind, 0, 0, c_session::not_fatal);
-      if (!table.has(name, &id)) {
+      if (!is_known(name)) {
         m->absent_methods.insert({kind, name});
         continue;
       }
@@ -95,6 +103,7 @@ c_prog* c_machine::s_state::method(unsigned class_id, const std::string& name, i
   const unsigned alias_id = kind == arch::call_fun ? session->add_usr_fun(alias) : session->add_usr_pro(alias);
   c_prog* entry = kind == arch::call_fun ? session->get_fun(alias_id) : session->get_pro(alias_id);
   static_cast<c_module*>(entry)->set_alias(static_cast<c_module*>(found));
+  static_cast<c_module*>(entry)->alias_age = session->n_methods;
   return entry;
 }
 

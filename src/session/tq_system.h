@@ -88,6 +88,7 @@ public:
   std::vector<std::string> directories;  // PUSHD and POPD
   std::vector<void (*)()> at_end;        // close what stays open over a reset; each is called at the end of the process
   int n_builtin_structures = 0;
+  uint32_t n_methods = 0;  // that have been compiled; what is remembered of inherited ones holds for this number
 
   static c_getopt* ms_options;
   static s_host_info ms_host_info;
