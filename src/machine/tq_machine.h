@@ -187,6 +187,7 @@ public:
   int obj_isa(unsigned id, const std::string& class_name);
   int obj_access(unsigned sid);
   unsigned obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal);
+  bool has_method(unsigned sid, const std::string& method);  // of either kind
   void obj_new(const s_arg& a);
   void obj_destroy(const s_arg& a);
 

@@ -85,6 +85,16 @@ unsigned c_machine::obj_function(unsigned sid, const std::string& method, int ki
   return 0;
 }
 
+// What is known already must not be compiled again: a method may ask for itself.
+bool c_machine::has_method(unsigned sid, const std::string& method) {
+  for (const unsigned c : classes_of(sid)) {
+    const std::string name = upper(class_name(c) + "::" + method);
+    if (session->has_fun_code(name) || session->has_pro_code(name)) return true;
+  }
+  return obj_function(sid, method, arch::call_fun, nullptr, c_session::not_fatal) ||
+         obj_function(sid, method, arch::call_pro, nullptr, c_session::not_fatal);
+}
+
 // An inherited method gets an entry under the name of the object's own class, so that it is found at once later.
 // "CLASS::METHOD" starts the search at that class.
 c_prog* c_machine::s_state::method(unsigned class_id, const std::string& name, int kind, bool must) {

@@ -4,15 +4,6 @@
 
 namespace tq {
 
-namespace {
-
-bool has_method(c_machine* machine, unsigned class_id, const std::string& name) {
-  return machine->obj_function(class_id, name, arch::call_fun, nullptr, c_session::not_fatal) ||
-         machine->obj_function(class_id, name, arch::call_pro, nullptr, c_session::not_fatal);
-}
-
-}  // namespace
-
 void sf_obj_hasmethod(const s_arg& a) {
   const c_data* objects = a.args[0];
   objects->check_def(s_arg::pos(0));
@@ -27,7 +18,7 @@ void sf_obj_hasmethod(const s_arg& a) {
     object->check_st();
     const unsigned class_id = object->kind;
     a.result->elems<uint8_t>()[i] = std::all_of(names.begin(), names.end(), [&](const std::string& name) {
-      return has_method(a.machine, class_id, upper(name));
+      return a.machine->has_method(class_id, name);
     });
   }
 }
