@@ -133,7 +133,10 @@ size_t c_generator::delay_sums(size_t first, size_t before) {
       }
       sum = sums.back();
     } else {
-      if (!sums.empty() && may_change_variables(at)) return otherwise;
+      // What works on the sum itself, or may be jumped over, has its place.
+      const opcode::s_op& layout = opcode::ms_ops[begin->word0];
+      const bool is_free = !layout.label1 && begin->word0 != op_label && std::find(begin + 2, end, sum) == end;
+      if (!sums.empty() && (!is_free || may_change_variables(at))) return otherwise;
       moves |= !sums.empty();
       operands.insert(operands.end(), begin, end);
     }
