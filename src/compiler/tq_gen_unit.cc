@@ -119,16 +119,17 @@ size_t c_generator::delay_sums(size_t first, size_t before) {
   t_pcode sum = variable;
   unsigned temps = m_temps;
   bool moves = false;
-  size_t at = start;
+  size_t at = start, last = 0;  // the last instruction in `operands`
   while (sums.empty() || !(sum == variable)) {
     if (at == m_code.size()) return otherwise;
     const auto begin = m_code.begin() + at, end = begin + length(at);
     if (begin->word0 == op_add && begin[2] == sum) {
       sums.insert(sums.end(), begin, end);
-      // The operand's temporary may serve again before the sum, so it gets one of its own.
+      // The operand's temporary may serve again before the sum, so it gets one of its own. One that stands for a.b[i] has
+      // been made from that for a.b, and would leave it behind.
       t_pcode& operand = sums[sums.size() - 2];
       if (is_temp(operand)) {
-        if (operands.empty() || !(operands.back() == operand)) return otherwise;
+        if (operands.empty() || !(operands.back() == operand) || operands[last + 2] == operand) return otherwise;
         operands.back() = operand = {temps++, arch::kind_temporary};
       }
       sum = sums.back();
@@ -138,6 +139,7 @@ size_t c_generator::delay_sums(size_t first, size_t before) {
       const bool is_free = !layout.label1 && begin->word0 != op_label && std::find(begin + 2, end, sum) == end;
       if (!sums.empty() && (!is_free || may_change_variables(at))) return otherwise;
       moves |= !sums.empty();
+      last = operands.size();
       operands.insert(operands.end(), begin, end);
     }
     at += end - begin;
