@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <stdlib.h>
+#include <sys/sendfile.h>
 #include <unistd.h>
 
 #include <utility>
@@ -55,10 +56,27 @@ c_file_copy::~c_file_copy() {
   if (m_fd >= 0) close(m_fd);
 }
 
-bool c_file_copy::send_back() {
+// The master's file as it is now, with what has been added to another copy. Without a path: there is none.
+c_file_copy::c_file_copy(const c_file_copy& grown, int64_t size_before) {
+  if (size_before < 0) return;
+  m_fd = nameless_file();
+  if (!this_slave()->get_file(grown.m_master_name, m_fd)) return;
+  off_t from = size_before;
+  ssize_t n = lseek(m_fd, 0, SEEK_END) < 0 ? -1 : 1;
+  while (n > 0) n = sendfile(m_fd, grown.m_fd, &from, size_t(1) << 30);
+  if (n == 0) {
+    m_path = "/proc/self/fd/" + std::to_string(m_fd);
+    return;
+  }
+  close(m_fd);
+  throw c_error(err_write_error);
+}
+
+bool c_file_copy::send_back(int64_t size_before) {
   if (m_fd < 0 || !m_is_written) return true;
   try {
-    this_slave()->put_file(m_path, m_master_name);
+    const c_file_copy latest(*this, size_before);
+    this_slave()->put_file(latest.m_path.empty() ? m_path : latest.m_path, m_master_name);
   } catch (const c_error&) {
     return false;
   }

@@ -32,7 +32,7 @@ public:
   bool close() override {
     const bool flushed = flush();
     if (!m_file) return flushed;
-    return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back();
+    return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back(m_size_before);
   }
   bool seek(int64_t position) override {
     if (!m_seekable || !c_stream::seek(position)) return false;
@@ -41,6 +41,7 @@ public:
   }
   bool append() override {
     if (!c_stream::append()) return false;
+    if (!m_has_written) m_size_before = size();
     set_appending(true);
     return true;
   }
@@ -49,7 +50,10 @@ public:
     if (!m_seekable || fstat(m_fd, &info) != 0) return 0;
     return is_writing() ? std::max<int64_t>(info.st_size, position()) : info.st_size;
   }
-  bool truncate() override { return m_seekable && seek(position()) && ftruncate(m_fd, position()) == 0; }
+  bool truncate() override {
+    m_size_before = -1;
+    return m_seekable && seek(position()) && ftruncate(m_fd, position()) == 0;
+  }
 
 protected:
   int64_t get(char* data, size_t n, int64_t place) override {
@@ -63,6 +67,8 @@ protected:
     return got;
   }
   int64_t put(const char* data, size_t n, int64_t place) override {
+    m_has_written = true;
+    if (!m_appending) m_size_before = -1;
     ssize_t done;
     do done = m_seekable && !m_appending ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
     while (done < 0 && errno == EINTR);
@@ -82,6 +88,8 @@ private:
   std::optional<c_file_copy> m_file;  // a channel of the process is none of ours and stays open
   bool m_seekable = false;
   bool m_appending = false;
+  bool m_has_written = false;
+  int64_t m_size_before = -1;  // where nothing else has been done than adding to the file
 };
 
 // Positions count uncompressed bytes.
