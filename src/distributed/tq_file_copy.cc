@@ -56,26 +56,22 @@ c_file_copy::~c_file_copy() {
   if (m_fd >= 0) close(m_fd);
 }
 
-// The master's file as it is now, with what has been added to another copy. Without a path: there is none.
-c_file_copy::c_file_copy(const c_file_copy& grown, int64_t size_before) {
-  if (size_before < 0) return;
+// Takes the master's file as it is now, if there is one, and adds what has been added to another copy.
+void c_file_copy::take_latest(const c_file_copy& grown, int64_t size_before) {
   m_fd = nameless_file();
   if (!this_slave()->get_file(grown.m_master_name, m_fd)) return;
+  m_path = "/proc/self/fd/" + std::to_string(m_fd);
   off_t from = size_before;
   ssize_t n = lseek(m_fd, 0, SEEK_END) < 0 ? -1 : 1;
   while (n > 0) n = sendfile(m_fd, grown.m_fd, &from, size_t(1) << 30);
-  if (n == 0) {
-    m_path = "/proc/self/fd/" + std::to_string(m_fd);
-    return;
-  }
-  close(m_fd);
-  throw c_error(err_write_error);
+  if (n < 0) throw c_error(err_write_error);
 }
 
 bool c_file_copy::send_back(int64_t size_before) {
   if (m_fd < 0 || !m_is_written) return true;
   try {
-    const c_file_copy latest(*this, size_before);
+    c_file_copy latest;
+    if (size_before >= 0) latest.take_latest(*this, size_before);
     this_slave()->put_file(latest.m_path.empty() ? m_path : latest.m_path, m_master_name);
   } catch (const c_error&) {
     return false;

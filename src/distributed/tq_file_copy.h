@@ -23,7 +23,8 @@ public:
   static std::string full_name(const std::string& name);
 
 private:
-  c_file_copy(const c_file_copy& grown, int64_t size_before);
+  c_file_copy() = default;
+  void take_latest(const c_file_copy& grown, int64_t size_before);
 
   std::string m_path;
   std::string m_master_name;
