@@ -3,7 +3,6 @@
 #include <cblas.h>
 #include <sys/mman.h>
 #include <algorithm>
-#include "core/tq_clock.h"
 #include "core/tq_util.h"
 
 namespace tq {
@@ -26,20 +25,11 @@ static void check_room_for_buffer() {
 }
 
 static int most_threads = 1;
-static int64_t crowded_until = 0;  // ticks
 
-c_blas_use::c_blas_use(double work) : m_start(c_clock::ticks()), m_longest(0) {
+void prepare_blas(double work) {
   check_room_for_buffer();
-  const bool with_threads = most_threads > 1 && work > 2e7 && m_start >= crowded_until;
-  if (with_threads) m_longest = 0.05 + 4e-10 * work;  // more than one thread would take
-  const int n = with_threads ? most_threads : 1;
+  const int n = work > 2e7 ? most_threads : 1;
   if (n != openblas_get_num_threads()) openblas_set_num_threads(n);
-}
-
-c_blas_use::~c_blas_use() {
-  constexpr auto pause = int64_t(10 / c_clock::ms_cvt);
-  const int64_t now = c_clock::ticks();
-  if (m_longest && double(now - m_start) * c_clock::ms_cvt > m_longest) crowded_until = now + pause;
 }
 
 void set_blas_threads(int n) {

@@ -69,7 +69,7 @@ static void integer_product(const c_data& l, const c_data& r, const s_matrix& a,
 // Matrix by matrix; a single row or column on one side is a matter of vectors.
 static void blas_product(const c_data& l, const c_data& r, const s_matrix& a, const s_matrix& b, c_data& result) {
   const int m = a.rows, n = b.columns, k = a.columns;
-  const c_blas_use use(double(m) * n * k);
+  prepare_blas(double(m) * n * k);
   const void *x = l.data(), *y = r.data();
   void* d = result.data();
   const bool row = m == 1, column = n == 1;

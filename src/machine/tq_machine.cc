@@ -152,7 +152,9 @@ void c_machine::thread_pool_reconfig() {
   const int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
   pool_reconfig(threads, std::clamp(field("CACHE_SIZE"), 8, 4096), std::max(field("TPOOL_MIN_ELTS"), 0),
                 std::max(field("TPOOL_MAX_ELTS"), 0));
-  set_blas_threads(threads);
+  // Slaves share the processors of their hosts, and each does a part of the work: there BLAS takes one thread, unless
+  // the program has said how many.
+  set_blas_threads(c_session::ms_slave && threads == c_session::ms_host_info.ncpu ? 1 : threads);
   if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
 

@@ -58,7 +58,7 @@ template <class A> double work_of(const A& a) {
 #define TQ_LAPACK_ROUTINE(name, complex_name, gains_by_threads)                                         \
   template <class T, class... A>                                                                        \
   int name(const A&... a) {                                                                             \
-    const c_blas_use use(gains_by_threads ? std::max({work_of(a)...}) : 0);                             \
+    prepare_blas(gains_by_threads ? std::max({work_of(a)...}) : 0);                                     \
     int info = 0;                                                                                       \
     const auto call = [](auto... p) {                                                                   \
       if constexpr (std::is_same_v<T, float>) LAPACK_s##name(p...);                                     \
