@@ -79,7 +79,7 @@ public:
 
   // Heap variables: cells, for each id its slot (0: gone; top bit: being destroyed), and free slots. Ids are not reused.
   c_fixed_vector<c_data> heap_cells{size_t(1) << 28};
-  c_fixed_vector<uint32_t> heap_ids{size_t(1) << 29};
+  std::vector<uint32_t, c_allocator32<uint32_t>> heap_ids;  // whose pages the system provides much faster than others
   std::vector<uint32_t> heap_free;
   std::map<uint32_t, c_object_list> containers;  // the objects in each object of class PRO_CONTAINER
 
