@@ -308,7 +308,8 @@ void c_machine::s_state::access(const t_rcode* pc) {
     }
   }
   if (layout.has_trailing) ops[n++] = cell(pc[length - 1]);
-  access(pc, ops, n);
+  top->pc = pc;
+  machine->access_op(pc, ops, n);
 }
 
 // {tags} with plain scalars of the types that the fields of the structure have that the instruction has made before.

@@ -46,32 +46,41 @@ inline s_place place_of(const c_data* sel) {
   return {int32_t(first), int32_t(second), uint32_t(first >> 32), uint32_t(second >> 32), sel->kind >> 8,
           (sel->kind & sel_form) == sel_field};
 }
+// Into a selection whose base is there already.
+inline void put_place(c_data* sel, const s_place& p) {
+  sel->kind |= p.owner << 8 | (p.is_whole ? sel_field : sel_element);
+  sel->value.word[0] = uint32_t(p.element) | uint64_t(p.in) << 32;
+  sel->value.word[1] = uint32_t(p.offset) | uint64_t(p.field) << 32;
+}
 
 // The variable that a selection starts from, unless it is a heap variable or stands for something else.
 inline c_data* plain_base(const c_data* sel) {
   return sel->kind & c_data::ref_cell && !sel->target->is_meta() ? sel->target : nullptr;
 }
 
-inline bool fast_set_selection(c_data* sel, c_data* base, uint32_t form, uint64_t first, uint64_t second) {
+inline bool fast_begin_selection(c_data* sel, c_data* base) {
   if (sel->flags & (c_data::ALLOC | c_data::ASSOC)) return false;
   sel->header = (sel->header & 0xffff0000u) | c_data::UNDEFINED | (c_data::UNDEF | c_data::SEL) << 8;
-  sel->kind = form | c_data::ref_cell;
+  sel->kind = c_data::ref_cell;
   sel->target = base;
-  sel->value.word[0] = first;
-  sel->value.word[1] = second;
   return true;
 }
 inline bool fast_set_place(c_data* sel, c_data* base, const s_place& p) {
-  return !(p.owner >> 24) && fast_set_selection(sel, base, p.owner << 8 | (p.is_whole ? sel_field : sel_element),
-                                                uint32_t(p.element) | uint64_t(p.in) << 32,
-                                                uint32_t(p.offset) | uint64_t(p.field) << 32);
+  if (p.owner >> 24 || !fast_begin_selection(sel, base)) return false;
+  put_place(sel, p);
+  return true;
 }
 
 // a[i] of a variable, or of a field with elements of a plain type.
 inline bool fast_select(c_data* array, const c_data* index, c_data* result) {
   const int32_t i = index_value(index);
   if (i < 0) return false;
-  if (!array->is_meta()) return fast_set_selection(result, array, sel_index, uint32_t(i), 0);
+  if (!array->is_meta()) {
+    if (!fast_begin_selection(result, array)) return false;
+    result->kind |= sel_index;
+    result->value.word[0] = uint32_t(i);
+    return true;
+  }
   c_data* const base = array->flags & c_data::SEL ? plain_base(array) : nullptr;
   if (!base || (array->kind & sel_form) != sel_field) return false;
   s_place p = place_of(array);

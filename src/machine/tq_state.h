@@ -238,10 +238,6 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   bool case_differs(c_data* selector, c_data* value);
   void assign_if(c_data* from, c_data* to);
   void access(const arch::t_rcode* pc);
-  void access(const arch::t_rcode* pc, c_data** cells, int n) {
-    top->pc = pc;
-    machine->access_op(pc, cells, n);
-  }
   bool construct_again(const arch::t_rcode* pc);
   void report_math();
   void at_line(arch::t_rcode* pc);

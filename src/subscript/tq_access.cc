@@ -280,8 +280,9 @@ c_view c_access::view(const c_select_list& list) {
     } else if (level.kind == c_select::place) {
       view = c_view(holder(level.to, variable));
       view.go_to(level.to);
+    } else {
+      view.merge();
     }
-    else view.merge();
   }
   return view;
 }

@@ -44,10 +44,9 @@ void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
 
 void set_place(c_data* sel, const s_data_ref& r, const s_place& place) {
   if (place.owner >> 24) throw c_error(err_too_many_elements);
-  set_ref(sel, place.owner << 8 | (place.is_whole ? sel_field : sel_element), r);
+  set_ref(sel, 0, r);
   set_form(sel, c_data::SEL);
-  sel->value.word[0] = uint32_t(place.element) | uint64_t(place.in) << 32;
-  sel->value.word[1] = uint32_t(place.offset) | uint64_t(place.field) << 32;
+  put_place(sel, place);
 }
 
 void c_data::set_sel_gen(c_select_list* l) {

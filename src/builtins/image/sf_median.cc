@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 #include <limits>
+#include <optional>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -105,7 +106,7 @@ struct s_median {
   bool even;
   const K* from;
   T* to;
-  const s_ranks<K>* ranks;  // for large windows
+  const s_ranks<K>* ranks = nullptr;  // for large windows
 
   bool is_large() const { return int64_t(width) * height > largest; }
   void run_row(int32_t y) const;
@@ -183,17 +184,13 @@ void s_median<T>::run_row(int32_t y) const {
 }
 
 template <class T>
-void filter(const s_median<T>& m) {
+void filter(s_median<T> m) {
   if (m.width > m.nx || m.height > m.ny) {  // no window lies within the array
     std::transform(m.from, m.from + int64_t(m.nx) * m.ny, m.to, from_key<T>);
     return;
   }
-  if (m.is_large() && !m.ranks) {
-    const s_ranks ranks(m.from, m.nx * m.ny);
-    s_median<T> ranked = m;
-    ranked.ranks = &ranks;
-    return filter(ranked);
-  }
+  std::optional<s_ranks<key_t<T>>> ranks;
+  if (m.is_large()) m.ranks = &ranks.emplace(m.from, m.nx * m.ny);
   const int64_t work = int64_t(m.nx) * m.width * m.height;  // of a row
   run_blocks(m.ny, int32_t(1 + 50000 / work), int32_t(2 + 100000 / work), [&](int32_t, int32_t y, int32_t count) {
     run_vectors([&] {
@@ -241,7 +238,7 @@ void sf_median(const s_arg& a) {
       std::transform(v, v + d.nelem, keys, to_key<T>);
       if (!width) *result = select<T>(keys, d.nelem, even);
       else filter(s_median<T>{d.extent(0), d.ndim > 1 ? d.extent(1) : 1, width, d.ndim > 1 ? width : 1,
-                              even && width % 2 == 0, keys, result, nullptr});
+                              even && width % 2 == 0, keys, result});
     }
   });
 }
