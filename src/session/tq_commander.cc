@@ -1,11 +1,11 @@
 // The main loop: reads lines, sorts them into statements, executive commands, batch files and shell escapes, carries
 // them out and reports what goes wrong. Whatever a line does, the next one is read.
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "compiler/tq_compile.h"
 #include "convert/tq_convert.h"
+#include "core/tq_child.h"
 #include "core/tq_failure.h"
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
@@ -99,7 +99,7 @@ void c_session::run_shell(const std::string& text) {
       text.find_first_not_of(blanks) == std::string::npos ? c_osdep::shell() : text.substr(0, end);
   out->refresh();
   err->refresh();
-  if (std::system(shell_command.c_str()) == -1) throw c_error(err_operation_failed, "system");
+  run_in_shell(shell_command);
 }
 
 // An error while a file is looked for drops the files behind it; errors of its lines don't.

@@ -1,11 +1,11 @@
 // MAKE_DLL: builds a loadable module from source files with the compiler that !MAKE_DLL names.
 #include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
 #include "builtins/tq_args.h"
+#include "core/tq_child.h"
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
 #include "session/tq_system.h"
@@ -121,7 +121,8 @@ std::string script(const s_build& b, const std::string& folder) {
                                 {"<EXTRA>", b.cflags}}) + "\n"
          "    [ $? -eq 0 ] || exit 1\n"
          "    set -- \"$@\" \"$OBJECT\"\n"
-         "done\n" +
+         "done\n"
+         "rm -f \"$DST_DIR\"/" + quoted(b.library + ".so") + " || exit 1\n" +
          filled(b.ld, {{"<GXX>", b.compiler}, {"<SONAME>", "\"$DST_DIR\"/" + quoted(b.library + ".so")},
                        {"<OBJECTS>", "\"$@\""}, {"<EXTRA>", b.ldflags}}) + "\n";
 }
@@ -140,7 +141,7 @@ void sp_make_dll(const s_arg& a) {
   c_osdep::chmod(file, 0700);
   a.machine->out->refresh();
   // Through the shell, since the folder may not allow programs to be run.
-  if (std::system(("/bin/sh " + quoted(file)).c_str()) == -1) throw c_error(err_operation_failed, "system");
+  run_in_shell("/bin/sh " + quoted(file));
 
   for (const std::string& line : read_lines(log)) a.machine->print_nl(line);
   c_osdep::unlink(log);
