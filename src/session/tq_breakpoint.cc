@@ -1,6 +1,7 @@
 // Breakpoints, and the values from which heap variables are reached.
 #include <algorithm>
 
+#include "session/tq_modules.h"
 #include "session/tq_system.h"
 #include "widgets/tq_widget.h"
 
@@ -65,6 +66,7 @@ void c_session::heap_roots(const std::function<void(const c_data&)>& visit) {
     for (const c_prog* entry : table->values)
       if (entry->cls == c_prog::routine) visit_all(static_cast<const c_module*>(entry)->variables);
   visit_all(main_exec->variables);
+  for (const c_data* value : module_variables()) visit(*value);
   for (const auto& widget : widgets().list) {
     visit(widget->uvalue);
     visit(widget->value);

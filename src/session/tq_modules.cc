@@ -23,6 +23,11 @@ static std::string symbol_name(std::string name) {
   return name;
 }
 
+std::unordered_set<c_data*>& module_variables() {
+  static auto* const variables = new std::unordered_set<c_data*>;  // never destroyed
+  return *variables;
+}
+
 // ---- description files ----
 
 namespace {

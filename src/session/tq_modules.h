@@ -1,9 +1,12 @@
-// A loadable module: what its description file says of it.
+// Loadable modules: what their description files say of them, and the variables that they make.
 #pragma once
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 namespace tq {
+
+class c_data;
 
 class c_dlm {
 public:
@@ -15,5 +18,8 @@ public:
   std::vector<std::string> procedures;
   int state = registered;
 };
+
+// The variables that modules hold. A static one lives longer than the session in which its module was loaded.
+std::unordered_set<c_data*>& module_variables();
 
 }  // namespace tq

@@ -2,6 +2,7 @@
 #include "tqx/tqx.h"
 
 #include "session/tq_find_routine.h"
+#include "session/tq_modules.h"
 #include "session/tq_system.h"
 
 using tq::c_data;
@@ -89,8 +90,11 @@ value arguments::result() const { return value(m_call.result, 0); }
 
 // ---- calls of routines ----
 
-variable::variable() : value(new c_data(c_data::seg_module), 0) {}
-variable::~variable() { delete cell(); }
+variable::variable() : value(new c_data(c_data::seg_module), 0) { tq::module_variables().insert(cell()); }
+variable::~variable() {
+  tq::module_variables().erase(cell());
+  delete cell();
+}
 
 static bool run(const std::string& name, int kind, std::initializer_list<value> arguments,
                 std::initializer_list<keyword> keywords, c_data* result) {

@@ -63,8 +63,10 @@ public:
   double number() const;                // of a scalar
   std::string text() const;             // of a scalar
   std::vector<double> numbers() const;  // all elements, converted
+  // As they lie in memory; they must be of this type. They end when the same variable gets another value, also as a
+  // result or from a called routine.
   template <class T>
-  const T* elements() const {  // as they lie in memory; they must be of this type
+  const T* elements() const {
     return static_cast<const T*>(elements(type_of<T>));
   }
 
@@ -106,7 +108,7 @@ private:
   const tq::s_arg& m_call;
 };
 
-// A value of the module's own, to call routines with.
+// A value of the module's own, to call routines with. What it points to lives on.
 class variable : public value {
 public:
   variable();
@@ -120,7 +122,8 @@ struct keyword {
 };
 
 // Run routines that are written in the language. They can change the variables that they get; keywords that have not
-// been given are left out. False when an error has ended the routine, which has been reported.
+// been given are left out. False when an error has ended the routine, which has been reported. Only the thread that
+// called the module may call them.
 bool call_function(const std::string& name, std::initializer_list<value> arguments, const value& result,
                    std::initializer_list<keyword> keywords = {});
 bool call_procedure(const std::string& name, std::initializer_list<value> arguments,

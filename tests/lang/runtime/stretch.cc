@@ -18,6 +18,14 @@ TQX_ROUTINE(greet) {
   else a[1].set(text);
 }
 
+// What a module's own variable points to outlives a HEAP_GC.
+TQX_ROUTINE(keep) {
+  static tqx::variable kept;
+  tqx::call_function("new_pointer", {}, kept);
+  tqx::call_procedure("collect", {});
+  tqx::call_procedure("show", {kept});
+}
+
 // Calls a routine of the language for each element; -1 where that fails.
 TQX_ROUTINE(each) {
   const tqx::arguments a(call);
