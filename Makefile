@@ -22,6 +22,7 @@ bench: packages-test build
 	@bench/run $(BUILD)/bin/tq
 
 install: build
+	@rm -f $(BUILD)/install_manifest.txt  # another user may have left it
 	@umask 022; cmake --install $(BUILD) --prefix "$(PREFIX)"
 
 clean:

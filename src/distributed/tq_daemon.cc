@@ -137,8 +137,10 @@ c_tcp_server::c_tcp_server(const std::string& host, const std::string& port, con
 }
 
 c_tcp_server::~c_tcp_server() {
-  log(": DTQ daemon stopped ");
-  if (m_fd >= 0) close(m_fd);
+  if (m_fd >= 0) {  // in the slaves that it has started it is closed
+    log(": DTQ daemon stopped ");
+    close(m_fd);
+  }
   if (m_log >= 0) close(m_log);
 }
 

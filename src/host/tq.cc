@@ -73,7 +73,10 @@ int main(int argc, char** argv) {
   std::error_code failed;
   const fs::path bin = fs::read_symlink("/proc/self/exe", failed).parent_path();
   const fs::path installation = bin.parent_path();
-  setenv("TQ_DIR", installation.c_str(), 0);
+  // Another session's is that of its own installation, which may be another version.
+  const char* const known = std::getenv("TQ_DIR");
+  const bool is_complete = fs::exists(installation / "etc" / "font3.hf", failed);
+  setenv("TQ_DIR", installation.c_str(), is_complete && !(known && !*known));
 
   // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors
   // back.

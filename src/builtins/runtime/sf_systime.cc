@@ -18,10 +18,7 @@ void sf_systime(const s_arg& a) {
     a.args[1]->check_scalar(s_arg::pos(1));
     time = a.args[1]->type == c_data::ULONG ? a.args[1]->value.u4 : a.args[1]->cvt_u4_conv();
   }
-  std::tm parts;
-  char text[64];
-  (a.key_set(k_utc) ? gmtime_r : localtime_r)(&time, &parts);
-  std::string date = asctime_r(&parts, text);
+  std::string date = std::asctime((a.key_set(k_utc) ? std::gmtime : std::localtime)(&time));  // in the zone of TZ now
   date.pop_back();  // the line end
   a.result->set_sg(date);
 }
