@@ -122,7 +122,7 @@ void s_convolution<T>::sum_valid(const T* x, int n, T* y) const {
           any[i] = 1;
         }
     }
-  for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(add(multiply(scale, sum[i]), bias)) : missing;
+  for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(add(divide(sum[i], scale), bias)) : missing;
 }
 
 template <class T>
