@@ -1,4 +1,5 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
+#include <cmath>
 #include <limits>
 #include <numeric>
 #include "builtins/reduce/tq_lines.h"
@@ -34,17 +35,18 @@ struct s_bins {
   }
 
   static constexpr uint32_t none = ~0u;
-  // The interval of an element. The first one also takes what lies less than an interval below it.
+  // The interval of an element.
   uint32_t operator()(T v) const {
     if constexpr (std::is_integral_v<T>) {
       using t_distance = std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>;
-      if (v < min) return t_distance(min) - t_distance(v) < t_distance(size) ? 0 : none;
+      if (v < min) return none;
       const t_distance k = (t_distance(v) - t_distance(min)) / t_distance(size);
       return k < t_distance(n) ? uint32_t(k) : none;
     } else {
       // No array has 2^30 intervals. Without jumps, the compiler can treat several elements at once.
-      T k = (v - min) / size;
-      k = k > -1 ? k : -1;
+      const T distance = v - min;
+      T k = distance / size;
+      k = distance >= 0 ? k : -1;
       k = k < (1 << 30) ? k : -1;
       const auto bin = uint32_t(int32_t(k));
       return bin < uint32_t(n) ? bin : none;
@@ -104,10 +106,15 @@ void list_by_bin(const s_bins<T>& bins, const T* v, int32_t n, const W* counts, 
   }
 }
 
+// A limit or size, which the type must hold: integers only lose a fraction, and no finite number becomes infinite.
 template <class T>
 void read_key(const s_arg& a, int key, c_data::e_type t, T& v) {
   const c_data* value = a.key(key);
+  double wanted;
+  c_data::cvt(value->type, int(value->kind), value->data(), c_data::DOUBLE, 0, &wanted);
   c_data::cvt(value->type, int(value->kind), value->data(), t, 0, &v);
+  const bool fits = std::is_integral_v<T> ? std::abs(double(v) - wanted) < 1 : std::isinf(v) == std::isinf(wanted);
+  if (!fits) throw c_error(err_range, s_arg::key_pos(key));
 }
 
 // The number of intervals that the program wants, or 0.
