@@ -5,15 +5,6 @@ namespace tq {
 
 TQ_KEYWORDS(sf_total, count, cumulative, double, nan);
 
-namespace {
-
-struct s_sum {
-  static constexpr double identity = 0;
-  template <class A> A operator()(const A& a, const A& b) const { return a + b; }
-};
-
-}  // namespace
-
 void sf_total(const s_arg& a) {
   const s_fold_args f(a, a.key_set(k_cumulative), a.key_set(k_nan));
   const bool is_double = f.source->type == c_data::DOUBLE || f.source->type == c_data::DCOMPLEX;

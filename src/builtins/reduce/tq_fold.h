@@ -1,5 +1,5 @@
-// What TOTAL and PRODUCT share: everything but the operation. Elements are joined in double precision, parts of large
-// arrays in a fixed order.
+// What TOTAL and PRODUCT share: everything but the operation; MOMENT takes its sums here, too. Elements are joined in
+// double precision, parts of large arrays in a fixed order.
 #pragma once
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/tq_args.h"
@@ -8,11 +8,17 @@ namespace tq {
 
 template <class T> constexpr bool is_complex = false;
 template <class T> constexpr bool is_complex<std::complex<T>> = true;
+template <class T> using work_t = std::conditional_t<is_complex<T>, std::complex<double>, double>;
+
+struct s_sum {
+  static constexpr double identity = 0;
+  template <class A> A operator()(const A& a, const A& b) const { return a + b; }
+};
 
 // Joins elements of type T to a result of type R. Op has an identity and a call operator.
 template <class Op, class T, class R, bool skip_nan>
 struct s_fold {
-  using t_work = std::conditional_t<is_complex<T>, std::complex<double>, double>;
+  using t_work = work_t<T>;
   t_work all;
 
   // Where a single-precision result was asked for, lines and running results take their elements in that precision.
@@ -37,41 +43,44 @@ struct s_fold {
   }
 };
 
-// Elements are joined in groups of four, which makes the sum of many more accurate.
-template <class Op, class A, class T, bool skip_nan>
-A fold_block(const T* v, int32_t n) {
-  A all = Op::identity;
+// Joins what `value` makes of the elements, in groups of four, which makes the sum of many more accurate.
+template <class Op, bool skip_nan, class T, class F>
+auto fold_block(const T* v, int32_t n, const F& value) {
+  decltype(value(*v)) all = Op::identity;
   int32_t i = 0;
   if constexpr (!skip_nan)
-    for (; i < n - 3; i += 4) all = Op()(all, Op()(Op()(Op()(A(v[i]), A(v[i + 1])), A(v[i + 2])), A(v[i + 3])));
+    for (; i < n - 3; i += 4)
+      all = Op()(all, Op()(Op()(Op()(value(v[i]), value(v[i + 1])), value(v[i + 2])), value(v[i + 3])));
   for (; i < n; ++i)
-    if (!skip_nan || is_finite(v[i])) all = Op()(all, A(v[i]));
+    if (!skip_nan || is_finite(v[i])) all = Op()(all, value(v[i]));
   return all;
 }
 
-template <class Op, class T, bool skip_nan>
-auto fold_all(const T* v, int32_t n) {
-  using A = typename s_fold<Op, T, T, skip_nan>::t_work;
+template <class Op, bool skip_nan, class T, class F>
+auto fold_all(const T* v, int32_t n, const F& value) {
   constexpr int32_t parallel_from = 200000;
   const int32_t block = n < parallel_from ? n : 1 << 16;
-  std::vector<A> parts((n - 1) / block + 1);
+  std::vector<decltype(value(*v))> parts((n - 1) / block + 1);
   run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t count) {
-    parts[number] = fold_block<Op, A, T, skip_nan>(v + first, count);
+    parts[number] = fold_block<Op, skip_nan>(v + first, count, value);
   });
   for (size_t k = 1; k < parts.size(); ++k) parts[0] = Op()(parts[0], parts[k]);
   return parts[0];
 }
 
-// Every element joined with the result before it, which has been rounded to R.
+// Every element joined with all before it in its line. What is stored is rounded to R, what goes on is not.
 template <class Op, class T, class R, bool skip_nan>
 void run_along(const s_lines& l, const T* v, R* to) {
   using t_fold = s_fold<Op, T, R, skip_nan>;
+  std::vector<work_t<T>> running(l.inner);
   for (int32_t o = 0; o < l.outer; ++o)
     for (int32_t t = 0; t < l.n; ++t)
-      for (int32_t i = 0; i < l.inner; ++i, ++v, ++to) {
-        const auto before = t ? typename t_fold::t_work(to[-l.inner]) : Op::identity;
-        if (skip_nan && !is_finite(*v)) *to = R(before);
-        else *to = R(t ? Op()(before, t_fold::element(*v)) : t_fold::element(*v));
+      for (auto& all : running) {
+        const bool counts = !skip_nan || is_finite(*v);
+        if (!t) all = counts ? t_fold::element(*v) : Op::identity;
+        else if (counts) all = Op()(all, t_fold::element(*v));
+        *to++ = R(all);
+        ++v;
       }
 }
 
@@ -100,7 +109,7 @@ void fold(const s_fold_args& f, c_data::e_type t, c_data* result) {
   const T* v = f.source->elems<T>();
   if (!f.dim && !f.cumulative) {
     result->create_scalar(t);
-    *result->elems<R>() = R(fold_all<Op, T, skip_nan>(v, f.source->nelem()));
+    *result->elems<R>() = R(fold_all<Op, skip_nan>(v, f.source->nelem(), [](const T& x) { return work_t<T>(x); }));
     return;
   }
   c_array_desc shape;
