@@ -39,13 +39,12 @@ T reciprocal(T v) {
 template <class T, class E>
 T integer_power(const T& base, E exponent) {
   using M = std::make_unsigned_t<E>;
-  if (exponent == 0) return base == T(0) ? T(0) : T(1);
+  if (exponent == 0) return T(1);
   if (exponent == 2) return product(base, base);
   if (exponent > 0) return T(raise(work_t<T>(base), M(exponent)));
-  const work_t<T> power = raise(work_t<T>(base), M(-M(exponent)));
-  if constexpr (std::is_integral_v<T>)
-    if (power == 0 && base != 0) return 0;  // wrapped: what it stands for is large
-  return T(reciprocal(power));
+  // Of integers the reciprocals are taken first: powers that wrap can have one above 0.
+  if constexpr (std::is_integral_v<T>) return raise(reciprocal(base), M(-M(exponent)));
+  else return T(reciprocal(raise(work_t<T>(base), M(-M(exponent)))));
 }
 
 template <class T>
@@ -111,12 +110,12 @@ struct c_pow {
     else return real_power(base, exponent);
   }
 
-  // A whole array with one exponent. Zero as an integer exponent gives 1 here, for elements that are 0, too.
+  // A whole array with one exponent.
   template <class T, class E, class D>
   [[gnu::always_inline]] void array_scalar(const T* base, const E& exponent, D* result, int32_t n) const {
     if constexpr (!std::is_integral_v<E>) {
       if constexpr (std::is_same_v<T, D>)
-        if (is_integral(exponent) && exponent != E(0)) return array_scalar(base, number<int64_t>(exponent), result, n);
+        if (is_integral(exponent)) return array_scalar(base, number<int64_t>(exponent), result, n);
       if constexpr (std::is_same_v<E, float> && std::is_same_v<D, float>)
         if (formula::has_fraction(exponent)) return formula::apply(c_to_power{exponent}, base, result, n);
       for (int32_t i = 0; i < n; ++i) result[i] = real_power(base[i], exponent);
@@ -137,8 +136,7 @@ struct c_pow {
 private:
   static constexpr int32_t tile = 256;
 
-  // As integer_power, one step for all elements after the other, which goes much faster. The reciprocals of integers
-  // are taken first: powers that wrap can have one above 0.
+  // As integer_power, one step for all elements after the other, which goes much faster.
   template <class T, class E>
   [[gnu::always_inline]] static void power_tile(const T* base, E exponent, T* result, int32_t n) {
     using W = work_t<T>;
