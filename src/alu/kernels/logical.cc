@@ -1,19 +1,23 @@
-// LOGICAL_AND and LOGICAL_OR. The left operand counts by its own value, the right one by its value as a LONG; a text is
-// true when it is not empty. Pointers and objects are false, and spare the other operand the conversion.
+// LOGICAL_AND and LOGICAL_OR. Both operands count by their own value: numbers unless they are 0, texts unless they are
+// empty, pointers and objects unless they are null.
 #include "alu/kernels/kernel.h"
 
 namespace tq::alu {
 
-constexpr bool is_heap(e_type t) { return t == c_data::POINTER || t == c_data::OBJREF; }
+// Saves kernels for most pairs. No number becomes 0 by it.
+constexpr e_type widened(e_type t) {
+  if (is_integer(t)) return rank(t) > rank(c_data::LONG) ? c_data::LONG64 : c_data::LONG;
+  return t == c_data::FLOAT ? c_data::DOUBLE : t == c_data::COMPLEX ? c_data::DCOMPLEX : t;
+}
 
 constexpr s_rule logical_rule(e_type l, e_type r) {
   if (l == c_data::STRUCT || l == c_data::UNDEFINED || r == c_data::STRUCT || r == c_data::UNDEFINED) return refused;
-  return {c_data::BYTE, l, is_heap(l) || is_heap(r) ? r : c_data::LONG};
+  return {c_data::BYTE, widened(l), widened(r)};
 }
 
 template <class T>
 bool is_true(const T& v) {
-  if constexpr (requires { v.id; }) return false;
+  if constexpr (requires { v.id; }) return v.id != 0;
   else if constexpr (std::is_same_v<T, std::string>) return !v.empty();
   else return v != T(0);
 }
@@ -21,11 +25,7 @@ bool is_true(const T& v) {
 struct c_log_and {
   static constexpr bool exact = false;
   static constexpr s_rule rule(e_type l, e_type r) { return logical_rule(l, r); }
-  template <class L, class R>
-  bool operator()(const L& l, const R& r) const {
-    if constexpr (is_cplx<L>) return is_true(l.real()) & is_true(l.imag()) & is_true(r);
-    else return is_true(l) & is_true(r);
-  }
+  template <class L, class R> bool operator()(const L& l, const R& r) const { return is_true(l) & is_true(r); }
 };
 
 struct c_log_or {
