@@ -23,34 +23,34 @@ int32_t bisect(int32_t n, bool beyond, F before) {
 }
 
 // The ends alone tell whether the vector rises or falls.
-template <class T>
-int32_t locate(const T* vector, int32_t n, const T& v) {
+template <class T, class V>
+int32_t locate(const T* vector, int32_t n, const V& v) {
   const T& last = vector[n - 1];
   if (vector[0] <= last) return bisect(n, v >= last, [&](int32_t i) { return v < vector[i]; });
   return bisect(n, v < last, [&](int32_t i) { return v >= vector[i]; });
 }
 
-// Values of another type are converted block by block.
-template <class T>
+// The values meet the vector's elements as a V, which holds both exactly.
+template <class T, class V>
 void locate_all(const c_data* vector, const c_data* values, int32_t* places) {
-  constexpr int32_t block = 1000;
   const int32_t n = vector->nelem(), m = values->nelem();
-  const int size = c_data::ms_types[values->type].size;
   const int32_t steps = int32_t(3.0 * std::log(double(n) + 1) + 1);
-  run_blocks(m, block, 200000 / steps, [&](int32_t, int32_t first, int32_t count) {
-    const char* from = values->elems<char>() + int64_t(first) * size;
-    const T* v = reinterpret_cast<const T*>(from);
-    std::vector<T> converted;
-    if (values->type != vector->type) {
-      converted.resize(count);
-      c_data::cvt(count, values->type, 0, from, vector->type, 0, converted.data());
-      v = converted.data();
-    }
+  run_blocks(m, 1000, 200000 / steps, [&](int32_t, int32_t first, int32_t count) {
+    const V* v = values->elems<V>() + first;
+    std::vector<V> converted;
+    if (values->type != type_of<V>())
+      with_type(values->type, [&](auto e) {
+        using S = decltype(e);
+        if constexpr (std::is_arithmetic_v<S> && std::is_arithmetic_v<V>)
+          converted.assign(values->elems<S>() + first, values->elems<S>() + first + count);
+        v = converted.data();
+      });
     for (int32_t i = 0; i < count; ++i) places[first + i] = locate(vector->elems<T>(), n, v[i]);
   });
 }
 
 bool is_complex(const c_data* v) { return v->type == c_data::COMPLEX || v->type == c_data::DCOMPLEX; }
+bool is_long64(const c_data* v) { return v->type == c_data::LONG64 || v->type == c_data::ULONG64; }
 
 }  // namespace
 
@@ -63,12 +63,25 @@ void sf_value_locate(const s_arg& a) {
   for (int i = 0; i < 2; ++i)
     if (is_complex(a.args[i])) throw c_error(err_invalid_type, s_arg::pos(i));
 
+  // Texts and numbers meet as what the vector holds.
+  c_data converted;
+  if ((vector->type == c_data::STRING) != (values->type == c_data::STRING)) {
+    converted.create_vector(vector->type == c_data::STRING ? c_data::STRING : c_data::DOUBLE, values->nelem(), c_data::zero);
+    c_data::cvt(values->nelem(), values->type, 0, values->data(), converted.type, 0, converted.data());
+  }
   if (values->is_array()) a.result->create_array(c_data::LONG, values->desc, c_data::no_zero);
   else a.result->set_i4(0);
+  if (converted.is_array()) values = &converted;
+  int32_t* const places = a.result->elems<int32_t>();
   with_type(vector->type, [&](auto e) {
     using T = decltype(e);
-    if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, std::string>)
-      locate_all<T>(vector, values, a.result->elems<int32_t>());
+    if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, std::string>) {
+      if (values->type == vector->type) return locate_all<T, T>(vector, values, places);
+    }
+    if constexpr (std::is_arithmetic_v<T>) {
+      if (is_long64(vector) || is_long64(values)) locate_all<T, long double>(vector, values, places);
+      else locate_all<T, double>(vector, values, places);
+    }
   });
 }
 
