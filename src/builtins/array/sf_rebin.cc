@@ -1,7 +1,7 @@
 // REBIN: makes each dimension of an array smaller or larger by a whole factor, by means of blocks and by interpolation.
 #include <cmath>
 #include <limits>
-#include "core/tq_thread.h"
+#include "builtins/reduce/tq_lines.h"
 #include "builtins/tq_args.h"
 
 namespace tq {
@@ -32,14 +32,29 @@ struct s_pass {
 };
 
 template <class T>
+struct s_mean {
+  work_t<T> sum;
+  void start(const T& v, int32_t) { sum = work_t<T>(v); }
+  void add(const T& v, int32_t) { sum += work_t<T>(v); }
+};
+
+template <class T>
 void shrink(const s_pass& p, const T* from, T* to) {
   const int32_t factor = p.extent / p.wanted;
-  for (int64_t row = 0; row < p.outer * p.wanted; ++row, from += factor * p.inner)
-    for (int64_t k = 0; k < p.inner; ++k) {
-      work_t<T> sum = work_t<T>(from[k]);
-      for (int32_t i = 1; i < factor; ++i) sum += work_t<T>(from[i * p.inner + k]);
-      *to++ = to_element<T>(sum / work_t<T>(factor));
-    }
+  if (p.inner < 64) {  // short rows stay in the cache, and groups of lines would not be filled
+    for (int64_t row = 0; row < p.outer * p.wanted; ++row, from += factor * p.inner)
+      for (int64_t k = 0; k < p.inner; ++k) {
+        work_t<T> sum = work_t<T>(from[k]);
+        for (int32_t i = 1; i < factor; ++i) sum += work_t<T>(from[i * p.inner + k]);
+        *to++ = to_element<T>(sum / work_t<T>(factor));
+      }
+    return;
+  }
+  const int32_t lines[] = {int32_t(p.inner), factor, int32_t(p.outer * p.wanted)};
+  c_array_desc shape;
+  shape.reform(3, lines, lines[0] * lines[1] * lines[2]);
+  fold_lines<s_mean<T>>(s_lines(shape, 1), from,
+                        [=](int32_t k, const auto& mean) { to[k] = to_element<T>(mean.sum / work_t<T>(factor)); });
 }
 
 // What an element of a dimension that grows is made of: x[i] alone, or the weighted mean of it and the next one.
@@ -49,6 +64,7 @@ struct s_blend {
   double weight, weight_of_next;
 };
 
+template <class T>
 std::vector<s_blend> blends(const s_pass& p) {
   std::vector<s_blend> all(p.wanted);
   const int32_t factor = p.wanted / p.extent;
@@ -56,22 +72,25 @@ std::vector<s_blend> blends(const s_pass& p) {
   for (int32_t j = 0; j < p.wanted; ++j) {
     // The offset keeps places that should be whole from falling short of it. It is part of the results.
     const double place = j * ratio + 1e-14;
-    const int32_t i = p.sample ? j / factor : std::min(int32_t(place), p.extent - 1);
+    const int32_t i = p.sample || std::is_integral_v<T> ? j / factor : std::min(int32_t(place), p.extent - 1);
     all[j] = {i, p.sample || i == p.extent - 1, i + 1 - place, place - i};
+    // Integers are cut, so their mean must be exact: the weights are whole numbers, whose sum is the factor.
+    if (std::is_integral_v<T>) all[j].weight = factor - j % factor, all[j].weight_of_next = j % factor;
   }
   return all;
 }
 
 template <class T>
 void grow(const s_pass& p, const T* from, T* to) {
-  const std::vector<s_blend> all = blends(p);
+  const std::vector<s_blend> all = blends<T>(p);
   const int64_t inner = p.inner;
+  const double factor = p.wanted / p.extent;
   const auto blend_row = [&](const s_blend& b, const T* x, T* y) {
     if (!b.alone)
       for (int64_t k = 0; k < inner; ++k) {
-        y[k] = to_element<T>(b.weight * work_t<T>(x[k]) + b.weight_of_next * work_t<T>(x[inner + k]));
-        // Between equal integers a rounding error would be cut to the one below.
-        if (std::is_integral_v<T> && x[k] == x[inner + k]) y[k] = x[k];
+        const work_t<T> sum = b.weight * work_t<T>(x[k]) + b.weight_of_next * work_t<T>(x[inner + k]);
+        if constexpr (!std::is_integral_v<T>) y[k] = T(sum);
+        else y[k] = x[k] == x[inner + k] ? x[k] : to_element<T>(sum / factor);  // LONG64 may have been rounded
       }
     else if (inner == 1) *y = *x;  // a call for each element would cost more than all else
     else std::copy_n(x, inner, y);
@@ -110,7 +129,7 @@ void rebin(const T* from, std::vector<int32_t> extents, const std::vector<int32_
 }
 
 void check_factor(int32_t extent, int32_t wanted, int position) {
-  if (std::max(extent, wanted) % std::min(extent, wanted)) throw c_error(err_invalid_dimension, position);
+  if (std::max(extent, wanted) % std::min(extent, wanted)) throw c_error(err_invalid_dimension, position, wanted);
 }
 
 }  // namespace
