@@ -24,9 +24,11 @@ static void start(c_random& r, const c_data* seed) {
     const bool is_state = seed->is_variable() && seed->type == c_data::LONG && seed->nelem() == n_entries + 1;
     if (is_state) restore(r, seed->elems<int32_t>());
   } else if (seed->is_scalar() && c_data::ms_types[seed->type].is_numeric) {
-    int32_t value;
-    c_data::cvt(seed->type, 0, seed->data(), c_data::LONG, 0, &value);
-    r.init(value);
+    int64_t value;
+    c_data::cvt(seed->type, 0, seed->data(), c_data::LONG64, 0, &value);
+    // The generator takes 30 bits. Those of larger numbers, such as the time in milliseconds, all count.
+    if (value != int32_t(value)) value ^= value >> 30 ^ value >> 60;
+    r.init(int32_t(value));
   }
 }
 
