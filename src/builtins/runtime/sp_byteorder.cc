@@ -8,12 +8,10 @@ TQ_KEYWORDS(sp_byteorder, dtoxdr, ftoxdr, htonl, htons, l64swap, lswap, ntohl, n
 
 namespace {
 
-// Floating point numbers keep the host's form under the names of XDR: files of programs rely on it.
 int group_size(int key) {
   switch (key) {
-    case k_htonl: case k_lswap: case k_ntohl: return 4;
-    case k_l64swap: return 8;
-    case k_dtoxdr: case k_ftoxdr: case k_xdrtod: case k_xdrtof: return 1;
+    case k_ftoxdr: case k_htonl: case k_lswap: case k_ntohl: case k_xdrtof: return 4;
+    case k_dtoxdr: case k_l64swap: case k_xdrtod: return 8;
     default: return 2;
   }
 }
