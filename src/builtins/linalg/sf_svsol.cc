@@ -19,24 +19,30 @@ static double largest_zero(const s_arg& a) {
 void sf_svsol(const s_arg& a) {
   using namespace linalg;
   c_data** const v = a.args;
-  const c_array_desc& d = *array_arg(a, 0, 2)->desc;
-  const int32_t n = d.extent(0), m = d.extent(1);
+  // A matrix with one element may be a vector, as LA_SVD returns it.
+  for (int i : {0, 2})
+    if (array_arg(a, i)->nelem() > 1) array_arg(a, i, 2);
+  const int32_t n = v[0]->desc->extent(0), m = v[0]->nelem() / n;
   check_length(array_arg(a, 1, 1), n, s_arg::pos(1));
-  check_extents(array_arg(a, 2, 2), n, n, s_arg::pos(2));
+  check_extents(v[2], n, n, s_arg::pos(2));
   check_length(array_arg(a, 3, 1), m, s_arg::pos(3));
   const double zero = largest_zero(a);
   with_precision(working_type(a.key(k_double), {v[0], v[1], v[2], v[3]}), [&]<class T>() {
-    const c_columns<T> left(v[0]), values(v[1]), right(v[2]), b(v[3]);
+    c_auto_mem<8> memory[4];
+    const auto elements = [&](int i) {
+      return static_cast<const T*>(arg_same(v[i]->type, v[i], type_of<T>(), sizeof(T), memory[i]));
+    };
+    const T *left = elements(0), *const values = elements(1), *right = elements(2), *const b = elements(3);
+    // How much of each right vector the solution holds. Both matrices are read in the order of memory.
+    const c_scratch<T> parts(n);
+    std::fill_n(parts.data(), n, T(0));
+    for (int32_t i = 0; i < m; ++i, left += n)
+      for (int32_t k = 0; k < n; ++k) parts[k] += left[k] * b[i];
+    for (int32_t k = 0; k < n; ++k) parts[k] = zero < std::abs(values[k]) ? parts[k] / values[k] : T(0);
     a.result->create_vector(type_of<T>(), n, c_data::zero);
     T* const x = a.result->elems<T>();
-    for (int32_t k = 0; k < n; ++k) {
-      const T value = values(k, 0);
-      if (!(zero < std::abs(value))) continue;
-      T sum = 0;
-      for (int32_t i = 0; i < m; ++i) sum += left(i, k) * b(i, 0);
-      const T part = sum / value;
-      for (int32_t i = 0; i < n; ++i) x[i] += right(i, k) * part;
-    }
+    for (int32_t i = 0; i < n; ++i, right += n)
+      for (int32_t k = 0; k < n; ++k) x[i] += right[k] * parts[k];
   });
 }
 

@@ -8,6 +8,7 @@ TQ_KEYWORDS(sp_la_svd, divide_conquer, double, status);
 void sp_la_svd(const s_arg& a) {
   using namespace linalg;
   const c_data* const matrix = matrix_arg(a, 0);
+  check_outputs(a, 4, 1);
   with_precision(working_type(a.key(k_double), {matrix}), [&]<class T>() {
     const c_columns<T> whole(matrix);
     const int32_t m = whole.rows, n = whole.columns, k = std::min(m, n);

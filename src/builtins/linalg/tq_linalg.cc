@@ -46,9 +46,9 @@ void check_same_shape(const c_data* v, const c_data* other, int position) {
     if (d.extent(k) != o.extent(k)) throw c_error(err_invalid_dimension, position, d.extent(k));
 }
 
-void check_outputs(const s_arg& a, int n) {
-  for (int i = 1; i < n; ++i)
-    for (int k = 0; k < i; ++k)
+void check_outputs(const s_arg& a, int end, int first) {
+  for (int i = first + 1; i < end; ++i)
+    for (int k = first; k < i; ++k)
       if (a.args[i] == a.args[k] && a.args[i]->segment != c_data::seg_const)
         throw c_error(err_invalid_value, s_arg::pos(i));
 }

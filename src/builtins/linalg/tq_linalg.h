@@ -31,8 +31,8 @@ int32_t check_square(const c_data* v, int position);
 // Right-hand sides for n equations: a vector, or the columns of a matrix.
 void check_right_sides(const c_data* v, int32_t n, int position);
 void check_same_shape(const c_data* v, const c_data* other, int position);
-// One variable can't take two of the first n arguments.
-void check_outputs(const s_arg& a, int n);
+// One variable can't take two of the arguments from `first` to before `end`.
+void check_outputs(const s_arg& a, int end, int first = 0);
 
 // An integer in a keyword, from first to last.
 int32_t choice(const s_arg& a, int key, int32_t first, int32_t last, int32_t otherwise);
