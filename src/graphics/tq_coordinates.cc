@@ -15,8 +15,23 @@ void s_axis_scale::init(int log, double da, double db, double na, double nb) {
 
 void s_axis_scale::cvt_dat2nor(double& v) const { v = (m_log ? std::log10(v) : v) * m_slope + m_offset; }
 
+double s_axis_scale::data_at(double normal) const {
+  const double v = (normal - m_offset) / m_slope;
+  return m_log ? std::pow(10, v) : v;
+}
+
 void c_device::set_axis(e_axis axis, int log, double da, double db, double na, double nb) {
   m_scale[axis].init(log, da, db, na, nb);
+}
+
+void c_device::forget_plot() {
+  for (const e_axis axis : {AXIS_X, AXIS_Y, AXIS_Z}) {
+    set_axis(axis, 0, 0, 1, 0, 1);
+    m_window[axis][0] = 0;
+    m_window[axis][1] = 1;
+  }
+  m_region_set = 0;
+  m_in_view = false;
 }
 
 void c_device::cvt_dat2nor(double& x, double& y, double& z) const {
@@ -25,17 +40,20 @@ void c_device::cvt_dat2nor(double& x, double& y, double& z) const {
   m_scale[AXIS_Z].cvt_dat2nor(z);
 }
 
+void c_device::turn(double& x, double& y, double& z) const {
+  if (!m_t3d) return;
+  const auto row = [t = m_t, x, y, z](int i) {
+    return t[4 * i] * x + t[4 * i + 1] * y + t[4 * i + 2] * z + t[4 * i + 3];
+  };
+  const double w = row(3);
+  if (w == 0) throw c_error(err_never_happens, "");
+  x = row(0) / w;
+  y = row(1) / w;
+  z = row(2) / w;
+}
+
 void c_device::cvt_nor2rot(double& x, double& y, double& z) const {
-  if (m_t3d) {
-    const auto row = [t = m_t, x, y, z](int i) {
-      return t[4 * i] * x + t[4 * i + 1] * y + t[4 * i + 2] * z + t[4 * i + 3];
-    };
-    const double w = row(3);
-    if (w == 0) throw c_error(err_never_happens, "");
-    x = row(0) / w;
-    y = row(1) / w;
-    z = row(2) / w;
-  }
+  turn(x, y, z);
   if (m_region_set) {
     x = x * m_region[0] + m_region[1];
     y = y * m_region[2] + m_region[3];
@@ -60,6 +78,17 @@ void c_device::cvt_nor2dev(double& x, double& y, double& z) const {
 void c_device::cvt_dat2dev(double& x, double& y, double& z) const {
   cvt_dat2nor(x, y, z);
   cvt_nor2dev(x, y, z);
+}
+
+s_page_part c_device::page_part(e_axis axis) const {
+  if (!m_region_set || m_in_view || axis == AXIS_Z) return {};
+  return {m_region[2 * axis], m_region[2 * axis + 1]};
+}
+
+void c_device::cvt_page2dev(double& x, double& y, double& z, bool in_view) const {
+  if (in_view) return cvt_nor2dev(x, y, z);
+  turn(x, y, z);
+  cvt_rot2dev(x, y);
 }
 
 void c_device::set_region(e_coord coord, const double* r) {

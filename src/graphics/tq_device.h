@@ -27,6 +27,12 @@ struct s_axis_scale {
 
   void init(int log, double da, double db, double na, double nb);  // takes da to na and db to nb
   void cvt_dat2nor(double& v) const;
+  double data_at(double normal) const;
+};
+
+// The part of the surface, along one side, that the normal coordinates of a plot cover.
+struct s_page_part {
+  double size = 1, start = 0;
 };
 
 // An image on its way to a device, with its lower left corner at device unit (x, y).
@@ -90,6 +96,8 @@ public:
   int m_region_set = 0;  // normal coordinates are mapped into m_region
   double m_region[4] = {1, 0, 1, 0};  // width, left, height, bottom
   s_axis_scale m_scale[3];
+  double m_window[3][2] = {{0, 1}, {0, 1}, {0, 1}};  // between which normal coordinates the last plot's axes run
+  bool m_in_view = false;  // the last plot was drawn through a matrix, which takes its normal coordinates
 
   c_device(const char* name, e_kind kind);
   virtual ~c_device();
@@ -140,12 +148,17 @@ public:
 
   // ---- coordinates: all change the point that they are given ----
   void set_axis(e_axis axis, int log, double da, double db, double na, double nb);
+  void forget_plot();  // data are normal coordinates of the whole surface again
   void cvt_dat2nor(double& x, double& y, double& z) const;
   void cvt_nor2rot(double& x, double& y, double& z) const;  // the 3-D matrix, then the region
   void cvt_dat2rot(double& x, double& y, double& z) const;
   void cvt_rot2dev(double& x, double& y) const;             // to device units
   void cvt_nor2dev(double& x, double& y, double& z) const;
   void cvt_dat2dev(double& x, double& y, double& z) const;
+  // For programs, normal coordinates count on the whole surface, wherever the last plot lies. Only in its view they are
+  // the plot's own.
+  s_page_part page_part(e_axis axis) const;
+  void cvt_page2dev(double& x, double& y, double& z, bool in_view) const;
   void set_region(e_coord coord, const double* r);  // left, bottom, right, top; COORD_DEVICE or normal coordinates
   void set_multi(const int* multi);                 // the cell of !P.MULTI's page
   s_visible calc_pos(const s_image& image) const;
@@ -191,6 +204,8 @@ protected:
   int m_paths = 0, m_groups = 0;
 
 private:
+  void turn(double& x, double& y, double& z) const;  // through the 3-D matrix
+
   std::unique_ptr<c_plot_data> m_plot;
 };
 

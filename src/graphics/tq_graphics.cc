@@ -32,8 +32,7 @@ void c_graphics::set_plot(const std::string& given_name) {
   if (!made) made = type->create();
   device = made.get();
   device->set_defaults();
-  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z})
-    device->set_axis(axis, 0, 0, 1, 0, 1);
+  device->forget_plot();
 }
 
 int c_drawables::find(int index) const {

@@ -12,6 +12,7 @@
 //
 // Interpreter thread only.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -32,6 +33,7 @@ public:
   void scale(double sx, double sy, double sz);
   void rotate(double ax, double ay, double az);  // radians, about x, then y, then z
   void fit_cube();  // the unit cube seen through the matrix fills the unit cube
+  bool is_identity() const { return std::equal(m_matrix, m_matrix + 16, c_plot_t3d().m_matrix); }
   bool is_turned() const { return m_matrix[1] || m_matrix[2] || m_matrix[4] || m_matrix[6]; }  // out of the plane
   void view(double ax, double az);  // how surfaces are seen: turned by these degrees, then fitted
 };
@@ -186,8 +188,8 @@ public:
   double extra_title_edge(const c_plot_axis& axis, double at, bool is_far) const;
   double outer_end(c_device::e_axis axis) const;
 
-  // The device's scaling of an axis to and from !X, !Y or !Z.
-  void save_axis(c_device::e_axis axis, double w0, double w1);
+  // The device's scaling of an axis to and from !X, !Y or !Z, where it counts on the whole surface.
+  void save_axis(c_device::e_axis axis);
   void load_axis(c_device::e_axis axis);
   void release_data();  // the arrays, once they are drawn
 };

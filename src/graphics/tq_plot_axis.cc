@@ -458,21 +458,23 @@ void c_plot_axis::grid(double a, double b, double c, double zn) const {
 
 // ---- the system variables ----
 
-void c_plot_data::save_axis(c_device::e_axis axis, double w0, double w1) {
+void c_plot_data::save_axis(c_device::e_axis axis) {
   const s_axis_scale& scale = m_device->m_scale[axis];
+  const s_page_part part = m_device->page_part(axis);
   const char* const variable = axis_names[axis];
   *sysvar<int32_t>(variable, "TYPE") = scale.m_log;
   double* s = sysvar<double>(variable, "S");
-  s[0] = scale.m_offset;
-  s[1] = scale.m_slope;
-  float* window = sysvar<float>(variable, "WINDOW");
-  window[0] = float(w0);
-  window[1] = float(w1);
+  s[0] = part.start + part.size * scale.m_offset;
+  s[1] = part.size * scale.m_slope;
+  for (int i = 0; i < 2; ++i)
+    sysvar<float>(variable, "WINDOW")[i] = float(part.start + part.size * m_device->m_window[axis][i]);
 }
 
 void c_plot_data::load_axis(c_device::e_axis axis) {
   const double* s = sysvar<double>(axis_names[axis], "S");
-  m_device->m_scale[axis] = {*sysvar<int32_t>(axis_names[axis], "TYPE"), s[1], s[0]};
+  const s_page_part part = m_device->page_part(axis);
+  const int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  m_device->m_scale[axis] = {log, s[1] / part.size, (s[0] - part.start) / part.size};
 }
 
 // Up to where there is room beyond the far side of the window, across the axis: with a position up to the edge of the
@@ -496,12 +498,12 @@ double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_fa
   if (!is_x && !is_other) return texts.left + inside;
   if (!is_x && a.m_is_high[0]) return at + a.m_title_distance + 0.5 * width;
   if (!is_x) {
-    const double window = sysvar<float>("X", "WINDOW")[1];
+    const double window = m_device->m_window[c_device::AXIS_X][1];
     return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
   }
   if (!is_other) return texts.bottom + inside;
   if (m_title.empty() && !a.m_is_high[0]) return texts.top - inside;
-  const double window = sysvar<float>("Y", "WINDOW")[1], labels = a.label_gap() + a.m_label_size;
+  const double window = m_device->m_window[c_device::AXIS_Y][1], labels = a.label_gap() + a.m_label_size;
   const double start = a.m_is_high[0] ? at + labels : window, end = outer_end(c_device::AXIS_X);
   return end - start > 1.4 * height ? (start + end) / 2 : window - labels - 0.8 * height;
 }
@@ -517,9 +519,8 @@ void c_plot_data::axis() {
   const auto& texts = m_device->m_texts;
   a.m_charsize *= texts.y;
   a.m_label_size *= texts.y;
-  const float* window = sysvar<float>(axis_names[which], "WINDOW");
-  const double w0 = window[0], w1 = window[1];
-  m_device->set_axis(which, a.m_log, a.m_min, a.m_max, w0, w1);
+  const double* const window = m_device->m_window[which];
+  m_device->set_axis(which, a.m_log, a.m_min, a.m_max, window[0], window[1]);
   const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
   const bool has_title = !a.m_title.empty() && !is_z;
   a.m_is_aslant = m_t.is_turned();
@@ -528,7 +529,7 @@ void c_plot_data::axis() {
   double at = m_pos[across];
   m_device->m_scale[across].cvt_dat2nor(at);
   // At the far side of the window the labels lie outside too, as those of the plot's own axes do.
-  const bool is_far = !is_z && !a.m_is_aslant && at > sysvar<float>(axis_names[across], "WINDOW")[1] - 1e-3;
+  const bool is_far = !is_z && !a.m_is_aslant && at > m_device->m_window[across][1] - 1e-3;
   if (is_far) a.turn_outwards(at, outer_end(which));
   const double edge = extra_title_edge(a, at, is_far);
   if (has_title && !is_x && !a.m_is_high[0])
@@ -544,7 +545,7 @@ void c_plot_data::axis() {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52,
                           0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
   }
-  if (m_save) save_axis(which, w0, w1);
+  if (m_save) save_axis(which);
   else load_axis(which);
 }
 

@@ -97,6 +97,7 @@ void c_plot_data::begin_frame() {
   const s_margins m(*this);
   take_place(*this, m);
   use_matrix();
+  m_device->m_in_view = !m_t.is_identity();
   if (m_erase_region) m_device->erase(m_background, c_device::ERASE_REGION);
   use_thin_pen();
   place_texts(*m_device, m, m_position_given);
@@ -106,8 +107,9 @@ void c_plot_data::begin_frame() {
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
     const c_plot_axis& a = m_axis[axis];
     m_device->set_axis(axis, a.m_log, a.m_min, a.m_max, ends[axis][0], ends[axis][1]);
+    std::copy_n(ends[axis], 2, m_device->m_window[axis]);
     g_session->graphics->keep_type(axis, a.m_log);
-    save_axis(axis, ends[axis][0], ends[axis][1]);
+    save_axis(axis);
     a.save_range();
   }
 }
@@ -156,7 +158,7 @@ void c_plot_data::draw_title() {
   if (m_title.empty()) return;
   const auto& texts = m_device->m_texts;
   const double marks = c_plot_axis::outer_length(m_axis[c_device::AXIS_X].m_ticklen), wanted = 0.025 * texts.y;
-  const double room = texts.top - marks - sysvar<float>("Y", "WINDOW")[1];
+  const double room = texts.top - marks - m_device->m_window[c_device::AXIS_Y][1];
   const double height = std::clamp(0.64 * room, 0.7 * wanted, wanted);
   m_device->m_t3d = 0;
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,

@@ -12,7 +12,7 @@ void c_plot_data::polyfill() {
   const int n = m_x.nelem();
   for (int i = 0; i < n; ++i) {
     if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(x[i], y[i], z[i]);
-    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_nor2dev(x[i], y[i], z[i]);
+    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(x[i], y[i], z[i], m_t3d && m_device->m_in_view);
   }
   m_device->polyfill_dev(n, x, y);
 }

@@ -92,7 +92,7 @@ void c_plot_data::plots() {
   const int n = m_x.nelem();
   for (int i = m_continue; i < n; ++i) {
     if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(x[i], y[i], z[i]);
-    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_nor2dev(x[i], y[i], z[i]);
+    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(x[i], y[i], z[i], m_t3d && m_device->m_in_view);
   }
   if (m_continue) x[0] = m_last[0], y[0] = m_last[1];
   m_last[0] = x[n - 1];

@@ -55,10 +55,18 @@ void sf_convert_coord(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   if (!device.is_ready()) return;
   if (from > to) throw c_error(err_not_implemented, "");
+  const s_page_part across = device.page_part(c_device::AXIS_X), up = device.page_part(c_device::AXIS_Y);
   for (size_t i = 0; i < points.size() && from != to; i += 3) {
     double &x = points[i], &y = points[i + 1], &z = points[i + 2];
-    if (from == c_device::COORD_DATA) device.cvt_dat2nor(x, y, z);
-    if (to == c_device::COORD_DEVICE) device.cvt_nor2dev(x, y, z);
+    if (from == c_device::COORD_NORMAL) {
+      device.cvt_page2dev(x, y, z, device.m_in_view);
+    } else if (to == c_device::COORD_DEVICE) {
+      device.cvt_dat2dev(x, y, z);
+    } else {
+      device.cvt_dat2nor(x, y, z);
+      x = across.start + across.size * x;
+      y = up.start + up.size * y;
+    }
   }
   const c_data::e_type type = a.key_set(k_double) ? c_data::DOUBLE : c_data::FLOAT;
   const int32_t extents[] = {3, int32_t(points.size() / 3)};
