@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
+#include "graphics/tq_clip.h"
 #include "graphics/tq_device.h"
 
 namespace tq {
@@ -117,6 +118,19 @@ private:
   void draw_line(const double* from, const double* to, int style) const;
 };
 
+// What curves and contour lines may cover, in device units: between the axis lines of a plot and on them.
+class c_plot_window {
+public:
+  c_plot_window() = default;  // everything
+  c_plot_window(double x0, double y0, double x1, double y1);
+  bool holds(double x, double y) const { return m_reach.holds(x, y); }
+  void line(c_device& device, double x0, double y0, double x1, double y1) const;
+
+private:
+  s_box m_pixels{-INFINITY, -INFINITY, INFINITY, INFINITY};  // from the first to the last one of the axis lines
+  s_box m_reach = m_pixels;  // lines along an axis lie beside it by rounding
+};
+
 class c_plot_data {
 public:
   c_device* m_device = nullptr;  // drawn on
@@ -132,6 +146,7 @@ public:
   int m_save = 0;            // AXIS: the new scaling stays; SURFACE, SHADE_SURF: the view does
   int m_n_colors = 0;        // CONTOUR: of m_c_colors, 0 none
   int m_t3d = 0;             // T3D was given
+  bool m_noclip = false;     // curves and contour lines may leave the window
   int m_zvalue_set = 0;      // ZVALUE was given
   int m_position_given = 0, m_region_given = 0;
   int m_lego = 0;            // SURFACE: cells are boxes
@@ -175,6 +190,7 @@ public:
   void use_matrix();
   void use_thin_pen();
   void use_data_pen();
+  c_plot_window window() const;  // that ends the data; views and NOCLIP have none
   // All axes, x and y or z as well, with their titles, as they are seen from the side.
   void draw_axes_beside(int n_axes);
   // The frame of PLOT and CONTOUR. False when nothing else is to be drawn.

@@ -113,11 +113,15 @@ void c_plot_data::contour() {
   const s_grid grid(*this);
   const bool at_level = m_t3d && !m_zvalue_set;
   const bool is_joined = m_linestyle || m_thick > 1;
+  const c_plot_window in_window = window();
   c_contour_lines lines;
   const auto draw = [&](s_point3 a, s_point3 b) {
-    m_device->cvt_dat2nor(a.x, a.y, a.z);
-    m_device->cvt_dat2nor(b.x, b.y, b.z);
-    m_device->line_nor(a.x, a.y, at_level ? a.z : m_zvalue, b.x, b.y, at_level ? b.z : m_zvalue);
+    for (s_point3* p : {&a, &b}) {
+      m_device->cvt_dat2nor(p->x, p->y, p->z);
+      if (!at_level) p->z = m_zvalue;
+      m_device->cvt_nor2dev(p->x, p->y, p->z);
+    }
+    in_window.line(*m_device, a.x, a.y, b.x, b.y);
   };
   for (int k = 0; k < m_levels.nelem(); ++k) {
     const double level = m_levels.elems<double>()[k];

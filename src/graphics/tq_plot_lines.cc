@@ -1,5 +1,6 @@
 // Lines, steps and symbols through points: PLOT, OPLOT and PLOTS.
 #include <cmath>
+#include <vector>
 
 #include "graphics/tq_plot.h"
 
@@ -7,18 +8,40 @@ namespace tq {
 
 namespace {
 
-// The points in device units, which have taken the place of the data. Those that aren't finite are left out, and lines
-// break there.
+constexpr int steps = 10;  // as a symbol, of either sign
+
+// Points of which those that aren't finite are left out, and lines break there.
 struct s_points {
-  const double *x, *y;
+  double *x, *y;
   int n;
   bool is_valid(int i) const { return std::isfinite(x[i]) && std::isfinite(y[i]); }
 };
 
-// Draws from each point to the next; each run of valid points is one path. Within two paths the devices join what is
-// connected, so that dashes go on from point to point.
-template <class F>
-void draw_runs(c_device& device, const s_points& points, F&& draw) {
+s_points points_of(c_plot_data& plot) { return {plot.m_x.elems<double>(), plot.m_y.elems<double>(), plot.m_x.nelem()}; }
+
+// The corners of steps: the level of each point runs from half way to half way between its neighbours, and where it has
+// only one, as far to the other side.
+class c_steps {
+public:
+  c_steps(const s_points& p, bool is_wanted) : m_x(is_wanted ? 2 * size_t(p.n) : 0), m_y(m_x.size()) {
+    const auto half_way = [&](int i) { return i > 0 && i < p.n ? (p.x[i - 1] + p.x[i]) / 2 : NAN; };
+    for (size_t k = 0; k < m_x.size(); k += 2) {
+      const int i = int(k / 2);
+      const double before = half_way(i), behind = half_way(i + 1);
+      m_x[k] = std::isfinite(before) ? before : 2 * p.x[i] - behind;
+      m_x[k + 1] = std::isfinite(behind) ? behind : 2 * p.x[i] - before;
+      m_y[k] = m_y[k + 1] = p.y[i];
+    }
+  }
+  s_points corners() { return {m_x.data(), m_y.data(), int(m_x.size())}; }
+
+private:
+  std::vector<double> m_x, m_y;
+};
+
+// Each run of valid points is one path. Within two paths the devices join what is connected, so that dashes go on from
+// point to point.
+void draw_lines(c_device& device, const c_plot_window& window, const s_points& points) {
   int i = 0;
   while (i < points.n) {
     const int first = i;
@@ -26,7 +49,8 @@ void draw_runs(c_device& device, const s_points& points, F&& draw) {
     if (i - first > 1) {
       device.begin_path();
       device.begin_path();
-      for (int k = first + 1; k < i; ++k) draw(k);
+      for (int k = first + 1; k < i; ++k)
+        window.line(device, points.x[k - 1], points.y[k - 1], points.x[k], points.y[k]);
       device.end_path();
       device.end_path();
     }
@@ -34,36 +58,48 @@ void draw_runs(c_device& device, const s_points& points, F&& draw) {
   }
 }
 
-// Symbols are drawn from point `first` on.
-void draw_points(const c_plot_data& plot, int first) {
+// All in device units. Symbols are drawn from point `first` on.
+void draw_points(const c_plot_data& plot, const c_plot_window& window, const s_points& p, int first,
+                 const s_points& corners) {
   c_device& device = *plot.m_device;
-  const s_points p{plot.m_x.elems<double>(), plot.m_y.elems<double>(), plot.m_x.nelem()};
-  if (plot.m_psym <= 0) draw_runs(device, p, [&](int i) { device.line_dev(p.x[i - 1], p.y[i - 1], p.x[i], p.y[i]); });
-  const int symbol = std::abs(plot.m_psym);
-  if (symbol == 10) {
-    draw_runs(device, p, [&](int i) {
-      device.line_dev(p.x[i - 1], p.y[i - 1], p.x[i - 1], p.y[i]);
-      device.line_dev(p.x[i - 1], p.y[i], p.x[i], p.y[i]);
-    });
-    return;
-  }
-  const char character = " +*.#vox  "[symbol];
+  if (plot.m_psym <= 0) draw_lines(device, window, p);
+  draw_lines(device, window, corners);
+  const char character = " +*.#vox   "[std::abs(plot.m_psym)];
   for (int i = first; i < p.n && character != ' '; ++i)
-    if (p.is_valid(i))
+    if (p.is_valid(i) && window.holds(p.x[i], p.y[i]))
       device.draw_string(c_device::COORD_DEVICE, c_device::PLANE_XY, std::string(1, character), p.x[i], p.y[i], 0, 0,
                          0.015 * plot.m_symsize, -5, 0);
 }
 
+bool has_steps(const c_plot_data& plot) { return std::abs(plot.m_psym) == steps; }
+
+// On a logarithmic axis steps go down to its end at empty bins.
+void place_empty_bins(const c_plot_data& plot, const s_points& data) {
+  const s_axis_scale& scale = plot.m_device->m_scale[c_device::AXIS_Y];
+  if (!has_steps(plot) || !scale.m_log) return;
+  const double lowest = scale.data_at(plot.m_device->m_window[c_device::AXIS_Y][scale.m_slope < 0]);
+  for (int i = 0; i < data.n; ++i)
+    if (data.y[i] <= 0) data.y[i] = lowest;
+}
+
 // Curves lie at the data value 0 of the z axis, or with ZVALUE where the frame does.
-void convert_data(c_plot_data& plot) {
+void draw_curve(c_plot_data& plot) {
   const c_device& device = *plot.m_device;
-  double *x = plot.m_x.elems<double>(), *y = plot.m_y.elems<double>();
-  for (int i = 0; i < plot.m_x.nelem(); ++i) {
-    double z = 0;
-    device.cvt_dat2nor(x[i], y[i], z);
-    if (plot.m_zvalue_set) z = plot.m_zvalue;
-    device.cvt_nor2dev(x[i], y[i], z);
+  const s_points p = points_of(plot);
+  place_empty_bins(plot, p);
+  double level = 0;
+  for (int i = 0; i < p.n; ++i) {
+    level = 0;
+    device.cvt_dat2nor(p.x[i], p.y[i], level);
   }
+  if (plot.m_zvalue_set) level = plot.m_zvalue;
+  c_steps steps(p, has_steps(plot));
+  for (const s_points& all : {p, steps.corners()})
+    for (int i = 0; i < all.n; ++i) {
+      double z = level;
+      device.cvt_nor2dev(all.x[i], all.y[i], z);
+    }
+  draw_points(plot, plot.window(), p, 0, steps.corners());
 }
 
 }  // namespace
@@ -71,16 +107,14 @@ void convert_data(c_plot_data& plot) {
 void c_plot_data::plot() {
   if (!draw_frame()) return;
   use_data_pen();
-  convert_data(*this);
-  draw_points(*this, 0);
+  draw_curve(*this);
 }
 
 void c_plot_data::oplot() {
   use_matrix();
   use_thin_pen();
   use_data_pen();
-  convert_data(*this);
-  draw_points(*this, 0);
+  draw_curve(*this);
 }
 
 void c_plot_data::plots() {
@@ -88,16 +122,18 @@ void c_plot_data::plots() {
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) load_axis(axis);
   use_thin_pen();
   use_data_pen();
-  double *x = m_x.elems<double>(), *y = m_y.elems<double>(), *z = m_z.elems<double>();
-  const int n = m_x.nelem();
-  for (int i = m_continue; i < n; ++i) {
-    if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(x[i], y[i], z[i]);
-    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(x[i], y[i], z[i], m_t3d && m_device->m_in_view);
+  const s_points p = points_of(*this);
+  double* const z = m_z.elems<double>();
+  if (m_coord == c_device::COORD_DATA) place_empty_bins(*this, p);
+  for (int i = m_continue; i < p.n; ++i) {
+    if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(p.x[i], p.y[i], z[i]);
+    if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(p.x[i], p.y[i], z[i], m_t3d && m_device->m_in_view);
   }
-  if (m_continue) x[0] = m_last[0], y[0] = m_last[1];
-  m_last[0] = x[n - 1];
-  m_last[1] = y[n - 1];
-  draw_points(*this, m_continue);
+  if (m_continue) p.x[0] = m_last[0], p.y[0] = m_last[1];
+  m_last[0] = p.x[p.n - 1];
+  m_last[1] = p.y[p.n - 1];
+  c_steps steps(p, has_steps(*this));
+  draw_points(*this, {}, p, m_continue, steps.corners());
 }
 
 }  // namespace tq

@@ -118,6 +118,7 @@ void c_drawing_call::read_pen() {
   m_linestyle = *sysvar<int32_t>("P", "LINESTYLE");
   m_thick = *sysvar<float>("P", "THICK");
   m_t3d = keys.flag("t3d", *sysvar<int32_t>("P", "T3D"));
+  m_noclip = keys.flag("noclip", *sysvar<int32_t>("P", "NOCLIP"));
   keys.read("color", m_color);
   keys.read("linestyle", m_linestyle);
   keys.read("thick", m_thick);
@@ -141,6 +142,7 @@ void c_drawing_call::set_pen() {
   plot.m_zvalue = m_zvalue;
   plot.m_zvalue_set = m_zvalue_set;
   plot.m_t3d = m_t3d;
+  plot.m_noclip = m_noclip;
   plot.m_t = c_plot_t3d();
   if (m_t3d) std::copy_n(sysvar<double>("P", "T"), 16, plot.m_t.m_matrix);
 }

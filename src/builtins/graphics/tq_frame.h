@@ -60,7 +60,7 @@ public:
 
   explicit c_drawing_call(const s_arg& a);
 
-  // COLOR, LINESTYLE, THICK, T3D and the choice of DATA, DEVICE or NORMAL, with their system variables.
+  // COLOR, LINESTYLE, THICK, T3D, NOCLIP and the choice of DATA, DEVICE or NORMAL, with their system variables.
   void read_pen();
   void set_pen();  // into the plot state; refuses a negative THICK
   void read_symbol();  // PSYM and SYMSIZE, into the plot state
@@ -76,7 +76,7 @@ public:
 protected:
   int m_color, m_linestyle;
   double m_thick;
-  bool m_t3d;
+  bool m_t3d, m_noclip;
   c_device::e_coord m_coord = c_device::COORD_DATA;
   double m_zvalue = 0;
   bool m_zvalue_set = false;
