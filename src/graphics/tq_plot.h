@@ -43,6 +43,7 @@ public:
 class c_plot_axis {
 public:
   enum e_style { exact = 1, extend = 2, hidden = 4, no_box = 8 };  // no_box: without the opposite axis
+  enum e_limits { of_data, wanted, of_plot };  // of_plot: the axis stands beside one that has them already
   static constexpr int max_ticks = 60, max_formats = 10;
 
   c_device::e_axis m_xyz = c_device::AXIS_X;
@@ -64,10 +65,11 @@ public:
   std::string m_title;
   c_device* m_device = nullptr;
 
+  static bool has_values(int ticks, const double* tickv) { return ticks >= 1 && tickv[0] != tickv[1]; }
   void set_ticks(int ticks, int minor, double ticklen, const double* tickv, const std::string* tickname,
                  const std::string* tickformat);
-  void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, double min, double max,
-            const std::string& title);
+  void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, e_limits limits, double min,
+            double max, const std::string& title);
   void save_range() const;  // into CRANGE of !X, !Y or !Z
   void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values
   // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
@@ -77,6 +79,7 @@ public:
   double m_title_distance = 0;  // to a title below or left of the axis; 0: there is none
   void place_title(double room);  // finds that distance, in the room beside the axis
   double label_gap() const;
+  double title_gap() const;
   // Puts the labels on the other side of the axis, if there is room for them and the title from `at` to `end`.
   void turn_outwards(double at, double end);
   static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards
@@ -109,6 +112,7 @@ private:
   double to_width(double distance) const;
   double seen_distance(const double* from, const double* to) const;
   int distinct_minor(const double* tick, const double* next) const;
+  e_limits m_limits = of_data;
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
@@ -166,6 +170,7 @@ public:
   double m_region[4] = {};   // x0, y0, x1, y1
   double m_last[2] = {NAN, NAN};  // PLOTS: the last point drawn, in device units; at first there is none
   double m_pos[3] = {};      // of the text or axis
+  int m_n_pos = 0;           // AXIS: how many of them are given
   double m_alignment = 0, m_orientation = 0;
   double m_charsize = 1;
   double m_zvalue = 0;       // normal z of the frame and of flat lines
@@ -203,6 +208,7 @@ public:
   void draw_title();  // of the whole plot; it always faces the reader
   double extra_title_edge(const c_plot_axis& axis, double at, bool is_far) const;
   double outer_end(c_device::e_axis axis) const;
+  double axis_position(c_device::e_axis across) const;
 
   // The device's scaling of an axis to and from !X, !Y or !Z, where it counts on the whole surface.
   void save_axis(c_device::e_axis axis);

@@ -70,22 +70,27 @@ static c_error limits_error(c_device::e_axis axis, int log, double min, double m
 // Within init and the functions below, values on logarithmic axes are decimal exponents.
 void c_plot_axis::store_tick(int i, double v) { m_tickv[i] = m_log ? std::pow(10, v) : v; }
 
-void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, double min,
-                       double max, const std::string& title) {
+void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, e_limits limits,
+                       double min, double max, const std::string& title) {
   m_device = device;
   m_is_aslant = false;
   m_is_high[0] = false;
   m_is_high[1] = axis == c_device::AXIS_Z;
   m_title_distance = 0;
   m_xyz = axis;
-  m_style = style;
+  m_style = limits == of_plot ? style | exact : style;
+  m_limits = limits;
   m_gridstyle = gridstyle;
   m_log = log;
   m_title = title;
   if (!std::isfinite(min) || !std::isfinite(max) || (log && !(min > 0 && max > 0)))
     throw limits_error(axis, log, min, max);
   if (m_ticks >= max_ticks) throw c_error(err_range);
-  if (log) {
+  const bool has_ticks = has_values(m_ticks, m_tickv);
+  if (log && (limits == of_plot || (limits == wanted && has_ticks && style & exact))) {
+    min = std::log10(min);
+    max = std::log10(max);
+  } else if (log) {
     const bool falls = min > max;
     min = decade(min, falls);
     max = decade(max, !falls);
@@ -94,7 +99,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_min = min;
   m_max = max;
   int minor = 0;
-  if (m_ticks >= 1) minor = m_tickv[0] != m_tickv[1] ? take_ticks() : fit_ticks();
+  if (m_ticks >= 1) minor = has_ticks ? take_ticks() : fit_ticks();
   else minor = log ? choose_decades() : choose_ticks();
   if (m_log && !minor) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
@@ -105,14 +110,34 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
 
 void c_plot_axis::save_range() const { std::copy_n(m_range, 2, sysvar<double>(axis_names[m_xyz], "CRANGE")); }
 
-// The ticks that the program has given are the axis.
+// The program has given the ticks. The axis covers them and its limits, but exact ones stay, and ticks beyond them are
+// left out. Beside a plot, ticks that don't fit to it are another scale, from the first to the last of them.
 int c_plot_axis::take_ticks() {
   const double *first = m_tickv, *end = first + m_ticks + 1;
   const auto [min, max] = std::minmax_element(first, end);
   const bool finite = std::all_of(first, end, [](double v) { return std::isfinite(v); });
   if (!finite || (m_log && *min <= 0)) throw limits_error(m_xyz, m_log, *min, *max);
-  m_min = m_log ? decade(*min, false) : *min;
-  m_max = m_log ? decade(*max, true) : *max;
+  const double low = std::min(m_min, m_max), high = std::max(m_min, m_max);
+  const double slack = std::min(1e-7 * std::max(std::abs(low), std::abs(high)), 1e-3 * (high - low));  // FLOAT limits
+  const auto is_beyond = [&](double v) { return v < low - slack || v > high + slack; };
+  const auto place = [this](double v) { return m_log ? std::log10(v) : v; };
+  const double ends[] = {m_log ? decade(*min, false) : *min, m_log ? decade(*max, true) : *max};
+  if (m_limits == of_plot && (is_beyond(place(*min)) || is_beyond(place(*max)))) {
+    m_min = ends[0];
+    m_max = ends[1];
+  } else if (m_limits != of_data && m_style & exact) {
+    int n = 0;
+    for (int i = 0; i <= m_ticks; ++i) {
+      if (is_beyond(place(m_tickv[i]))) continue;
+      m_tickv[n] = m_tickv[i];
+      m_tickname[n++] = m_tickname[i];
+    }
+    m_ticks = n - 1;
+  } else {
+    const bool falls = m_min > m_max;
+    m_min = falls ? std::max(high, ends[1]) : std::min(low, ends[0]);
+    m_max = falls ? std::min(low, ends[0]) : std::max(high, ends[1]);
+  }
   return -1;
 }
 
@@ -162,14 +187,22 @@ int c_plot_axis::choose_ticks() {
   return choice->minor;
 }
 
+// The tidy limit that `widen` has moved to v, in a range of the length d.
+static double tidy_limit(double v, double d) {
+  const s_step unit{1, s_decimal(std::abs(d)).exponent - 3};
+  const double tidy = unit.times(std::round(v / unit.times(1))) + 0.;
+  return std::abs(tidy - v) < 1.1e-6 * std::min(std::abs(d), 1.) ? tidy : v;
+}
+
 // A wanted number of intervals over the range: exactly, or in tidy steps that come closest to it.
 int c_plot_axis::fit_ticks() {
   const double d = m_max - m_min;
   if (!(std::abs(d) > 1e-300) || !std::isfinite(d))
     throw limits_error(m_xyz, m_log, m_log ? std::pow(10, m_min) : m_min, m_log ? std::pow(10, m_max) : m_max);
   if (m_style & exact) {
-    for (int i = 0; i <= m_ticks; ++i) store_tick(i, i == m_ticks ? m_max : m_min + i * (d / m_ticks));
-    widen(d);
+    const double first = tidy_limit(m_min, d), last = tidy_limit(m_max, d);
+    for (int i = 0; i <= m_ticks; ++i) store_tick(i, i == m_ticks ? last : first + i * ((last - first) / m_ticks));
+    if (m_limits != of_plot || m_style & extend) widen(d);
     return 0;
   }
   const s_decimal size(std::abs(d));
@@ -312,6 +345,9 @@ double c_plot_axis::label_gap() const {
 // Distances grow with the texts, across not in the same measure as up.
 double c_plot_axis::to_width(double distance) const { return distance * m_device->m_texts.x / m_device->m_texts.y; }
 
+// From the labels of a y axis to the line on which its title stands: some letters reach below that.
+double c_plot_axis::title_gap() const { return 0.013 * m_charsize / m_device->normal_shape(); }
+
 // Behind long labels the title of a y axis moves outwards, as far as there is room.
 void c_plot_axis::place_title(double room) {
   m_mark_len = m_ticklen;
@@ -321,7 +357,7 @@ void c_plot_axis::place_title(double room) {
   if (!(m_style & hidden))
     for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
   const double shape = m_device->normal_shape(), least = to_width(0.07 * m_charsize);
-  const double wanted = (0.015 * m_charsize * width / shape + label_gap()) / 0.94;
+  const double wanted = 0.015 * m_charsize * width / shape + label_gap() + title_gap();
   m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
 }
 
@@ -370,7 +406,8 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
     const s_place here(*this, m_tickv[i], a, b, zn);
     double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
     if (m_xyz != c_device::AXIS_X) {
-      const double left = m_device->m_texts.left, end = m_title_distance ? here.at[0] - 0.94 * m_title_distance : left;
+      const double left = m_device->m_texts.left, title = here.at[0] - m_title_distance;
+      const double end = m_title_distance ? title + title_gap() : left;
       if (here.at[0] > left && !m_is_high[0]) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
     }
     const double width = c_device::text_width(texts[i]) / m_device->normal_shape();
@@ -508,6 +545,19 @@ double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_fa
   return end - start > 1.4 * height ? (start + end) / 2 : window - labels - 0.8 * height;
 }
 
+// Where the axis crosses another one. Without a position that is at 0, or at an edge of the window where 0 doesn't lie
+// inside: at the side to which the marks point. A z axis stays as near to 0 as it can.
+double c_plot_data::axis_position(c_device::e_axis across) const {
+  if (across < m_n_pos) return m_pos[across];
+  const s_axis_scale& scale = m_device->m_scale[across];
+  const auto& [low, high] = m_device->m_window[across];
+  double zero = 0;
+  scale.cvt_dat2nor(zero);
+  constexpr double at_edge = 1e-3;
+  if (zero > low + at_edge && zero < high - at_edge) return 0;
+  return scale.data_at(m_axis_name == 'Z' ? std::max(low, std::min(high, zero)) : m_axis_up ? high : low);
+}
+
 // The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
 void c_plot_data::axis() {
   if (m_axis_name < 'X' || m_axis_name > 'Z') return;
@@ -525,7 +575,9 @@ void c_plot_data::axis() {
   const bool has_title = !a.m_title.empty() && !is_z;
   a.m_is_aslant = m_t.is_turned();
   a.m_mark_len = m_axis_up ? a.m_ticklen : -a.m_ticklen;
-  const int across = is_x ? 1 : 0;
+  const c_device::e_axis across = is_x ? c_device::AXIS_Y : c_device::AXIS_X;
+  m_pos[across] = axis_position(across);
+  if (is_z) m_pos[1] = axis_position(c_device::AXIS_Y);
   double at = m_pos[across];
   m_device->m_scale[across].cvt_dat2nor(at);
   // At the far side of the window the labels lie outside too, as those of the plot's own axes do.

@@ -33,11 +33,8 @@ void sp_axis(const s_arg& a) {
     plot.m_axis_name = 'X' + choice.axis;
     plot.m_axis_up = up;
   }
-  for (int i = 0; i < 3; ++i) {
-    plot.m_pos[i] = 0;
-    if (i >= a.count) continue;
-    plot.m_pos[i] = double_arg(a, i);
-  }
+  plot.m_n_pos = a.count;
+  for (int i = 0; i < 3; ++i) plot.m_pos[i] = i < a.count ? double_arg(a, i) : 0;
   call.set_pen();
   if (!plot.m_axis_name) return;
   call.set_extra_axis(chosen->axis, chosen->style);

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "builtins/graphics/tq_frame.h"
-#include "builtins/reduce/tq_minmax.h"
 
 namespace tq {
 
@@ -14,12 +13,14 @@ TQ_KEYWORDS(sp_plot, background, charsize, clip, color, data, device, linestyle,
             zlog, zmargin, zminor, zrange, zstyle, ztick_get, ztickformat, zticklen, ztickname, zticks, ztickv, ztitle,
             ztype, zvalue);
 
-// Without a finite value the axis goes from 0 to 1.
-static void find_range(const c_data& v, double* range) {
-  const auto ends = minmax<double>(v.nelem(), v.elems<double>(), true);
-  range[0] = std::isfinite(ends.min) ? ends.min : 0;
-  range[1] = std::isfinite(ends.max) ? ends.max : 0;
+// Without a finite value the axis goes from 0 to 1. Given ticks widen the range themselves.
+static void set_range(c_plot_call& call, c_device::e_axis axis, const c_data& v, bool from_zero) {
+  double* const range = call.range[axis];
+  find_range(v, call.is_log[axis], range);
+  for (int i = 0; i < 2; ++i) range[i] = std::isfinite(range[i]) ? range[i] : 0;
+  if (call.has_tick_values(axis)) return;
   if (range[0] == range[1]) range[1] = range[0] + std::max(1., std::abs(range[0]) * 1e-6);
+  if (from_zero && range[0] > 0 && !call.is_log[axis]) range[0] = 0;
 }
 
 void sp_plot(const s_arg& a) {
@@ -29,9 +30,8 @@ void sp_plot(const s_arg& a) {
   call.read_keywords(0, 0, 0);
   call.read_symbol();
   call.read_curve();
-  find_range(call.plot.m_x, call.range[0]);
-  find_range(call.plot.m_y, call.range[1]);
-  if (call.range[1][0] > 0 && !a.key_set(k_ynozero) && !call.is_log[1]) call.range[1][0] = 0;
+  set_range(call, c_device::AXIS_X, call.plot.m_x, false);
+  set_range(call, c_device::AXIS_Y, call.plot.m_y, !a.key_set(k_ynozero));
   call.set_frame();
   call.draw(&c_plot_data::plot);
 }

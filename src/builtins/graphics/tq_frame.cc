@@ -110,6 +110,17 @@ bool c_named_keys::read_list(const std::string& name, std::string* v, int n) con
 
 // ---- what all drawing routines have ----
 
+void find_range(const c_data& v, int log, double* range) {
+  const double* const values = v.elems<double>();
+  const auto ends = minmax<double>(v.nelem(), values, true);
+  range[0] = ends.min;
+  range[1] = ends.max;
+  if (!log || !(ends.min <= 0 && ends.max > 0)) return;
+  range[0] = ends.max;
+  for (int i = 0; i < v.nelem(); ++i)
+    if (values[i] > 0 && values[i] < range[0]) range[0] = values[i];
+}
+
 c_drawing_call::c_drawing_call(const s_arg& a)
     : a(a), keys(a), device(*a.session->graphics->device), is_ready(device.is_ready()), plot(device.plot()) {}
 
@@ -345,16 +356,18 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
   keys.read_first("title", m_title);
 }
 
+bool c_plot_call::has_tick_values(c_device::e_axis axis) const {
+  return c_plot_axis::has_values(m_axes[axis].ticks, m_axes[axis].tickv);
+}
+
 // X or Y of a grid: a value for each column or row, or one for each point.
-static void read_grid_side(const c_data& v, int i, int n, int n_points, c_data& out, double* range) {
+static void read_grid_side(const c_data& v, int i, int n, int n_points, c_data& out, int log, double* range) {
   v.check_array(s_arg::pos(i));
   if (v.desc->ndim != 1 && v.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(i));
   v.check_size(v.desc->ndim == 1 ? n : n_points, s_arg::pos(i));
   out.create_array(c_data::DOUBLE, v.desc, c_data::no_zero);
   convert(v, v.nelem(), c_data::DOUBLE, out.elems<double>());
-  const auto extremes = minmax<double>(out.nelem(), out.elems<double>(), true);
-  range[0] = extremes.min;
-  range[1] = extremes.max;
+  find_range(out, log, range);
 }
 
 void c_plot_call::read_grid() {
@@ -364,11 +377,11 @@ void c_plot_call::read_grid() {
   if (z.desc->ndim > 2) throw c_error(err_too_many_subscripts, s_arg::pos(0));
   const int nx = z.desc->extent(0), ny = z.desc->extent(1);
   if (nx < 2 || ny < 2) throw c_error(err_range, s_arg::pos(0));
-  read_grid_side(z, 0, 0, z.nelem(), plot.m_z, range[2]);
+  read_grid_side(z, 0, 0, z.nelem(), plot.m_z, is_log[2], range[2]);
   plot.m_n_args = a.count;
   if (a.count == 3) {
-    read_grid_side(*a.args[1], 1, nx, z.nelem(), plot.m_x, range[0]);
-    read_grid_side(*a.args[2], 2, ny, z.nelem(), plot.m_y, range[1]);
+    read_grid_side(*a.args[1], 1, nx, z.nelem(), plot.m_x, is_log[0], range[0]);
+    read_grid_side(*a.args[2], 2, ny, z.nelem(), plot.m_y, is_log[1], range[1]);
     return;
   }
   const int n[] = {nx, ny};
@@ -405,7 +418,9 @@ void c_plot_call::set_frame() {
   std::copy_n(m_ymargin, 2, plot.m_ymargin);
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
     const double* given = m_axes[axis].range;
-    prepare(plot.m_axis[axis], axis, is_log[axis], given[0] != given[1] ? given : range[axis]);
+    const bool is_given = given[0] != given[1];
+    prepare(plot.m_axis[axis], axis, is_log[axis], is_given ? c_plot_axis::wanted : c_plot_axis::of_data,
+            is_given ? given : range[axis]);
     if (c_data* ticks = keys.output(lower(axis_names[axis]) + "tick_get")) {
       c_data values;
       plot.m_axis[axis].get_ticks(&values);
@@ -414,24 +429,26 @@ void c_plot_call::set_frame() {
   }
 }
 
-void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, const double* limits) {
+void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plot_axis::e_limits limits,
+                          const double* ends) {
   const s_axis_request& r = m_axes[axis];
   to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
   to.m_charsize = r.charsize;
   to.m_label_size = 0.015 * r.charsize;
-  to.init(&device, axis, r.style, r.gridstyle, log, limits[0], limits[1], r.title);
+  to.init(&device, axis, r.style, r.gridstyle, log, limits, ends[0], ends[1], r.title);
 }
 
 void c_plot_call::set_extra_axis(c_device::e_axis axis, int style) {
   read_charsize();
   read_axis(axis, style);
   const int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
-  double limits[2] = {0, 1};
-  if (axis != c_device::AXIS_Z && !keys.read_pair(lower(axis_names[axis]) + "range", limits)) {
-    std::copy_n(sysvar<double>(axis_names[axis], "CRANGE"), 2, limits);
-    for (double& v : limits) v = log ? std::pow(10, v) : v;
+  double ends[2];
+  const bool is_given = keys.read_pair(lower(axis_names[axis]) + "range", ends);
+  if (!is_given) {
+    std::copy_n(sysvar<double>(axis_names[axis], "CRANGE"), 2, ends);
+    for (double& v : ends) v = log ? std::pow(10, v) : v;
   }
-  prepare(plot.m_axis[3], axis, log, limits);
+  prepare(plot.m_axis[3], axis, log, is_given ? c_plot_axis::wanted : c_plot_axis::of_plot, ends);
   plot.m_axis[3].save_range();
 }
 

@@ -50,6 +50,9 @@ private:
 // A colour that a program gives. Hexadecimal numbers up to 16 bits are INT: green, '00ff00'x, comes as a negative one.
 inline int color_bits(int v) { return v >= 0 ? v : v & (v >= INT16_MIN ? 0xffff : 0xffffff); }
 
+// The extremes of the finite values, and on a logarithmic axis of those that it can show, if there are any.
+void find_range(const c_data& v, int log, double* range);
+
 class c_drawing_call {
 public:
   const s_arg& a;
@@ -93,6 +96,7 @@ public:
 
   // The shared keywords with their system variables; the styles are the ones for axes without [XYZ]STYLE.
   void read_keywords(int x_style, int y_style, int z_style);
+  bool has_tick_values(c_device::e_axis axis) const;
   // Z, or Z, X and Y: the arguments of CONTOUR, SURFACE and SHADE_SURF, into m_x, m_y, m_z and m_n_args.
   void read_grid();
   // Chooses the plot's place on the page of !P.MULTI, prepares the axes, and fills the plot state.
@@ -112,7 +116,7 @@ private:
   void read_charsize();
   void read_axis(int axis, int style);
   int read_log(c_device::e_axis axis) const;
-  void prepare(c_plot_axis& to, c_device::e_axis axis, int log, const double* limits);
+  void prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plot_axis::e_limits limits, const double* ends);
   void read_position();
   void take_page();
 
