@@ -30,6 +30,7 @@ void c_device::forget_plot() {
     m_window[axis][0] = 0;
     m_window[axis][1] = 1;
   }
+  m_t3d = 0;
   m_region_set = 0;
   m_in_view = false;
 }

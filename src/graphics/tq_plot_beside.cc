@@ -158,7 +158,9 @@ void make_room(c_plot_data& p) {
   });
   const bool is_narrower = fit(region[0], region[1], texts.left, texts.right, left, right);
   const bool is_lower = fit(region[2], region[3], texts.bottom, texts.top, bottom, top);
-  if (is_narrower || is_lower) device.m_region_set = 1;
+  if (!is_narrower && !is_lower) return;
+  device.m_region_set = 1;
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) p.save_axis(axis);
 }
 
 }  // namespace

@@ -110,17 +110,6 @@ bool c_named_keys::read_list(const std::string& name, std::string* v, int n) con
 
 // ---- what all drawing routines have ----
 
-void find_range(const c_data& v, int log, double* range) {
-  const double* const values = v.elems<double>();
-  const auto ends = minmax<double>(v.nelem(), values, true);
-  range[0] = ends.min;
-  range[1] = ends.max;
-  if (!log || !(ends.min <= 0 && ends.max > 0)) return;
-  range[0] = ends.max;
-  for (int i = 0; i < v.nelem(); ++i)
-    if (values[i] > 0 && values[i] < range[0]) range[0] = values[i];
-}
-
 c_drawing_call::c_drawing_call(const s_arg& a)
     : a(a), keys(a), device(*a.session->graphics->device), is_ready(device.is_ready()), plot(device.plot()) {}
 
@@ -257,6 +246,17 @@ void c_drawing_call::draw(void (c_plot_data::*operation)()) {
 }
 
 // ---- what begins a plot ----
+
+void find_range(const c_data& v, int log, double* range) {
+  const double* const values = v.elems<double>();
+  const auto ends = minmax<double>(v.nelem(), values, true);
+  range[0] = ends.min;
+  range[1] = ends.max;
+  if (!log || !(ends.min <= 0 && ends.max > 0)) return;
+  range[0] = ends.max;
+  for (int i = 0; i < v.nelem(); ++i)
+    if (values[i] > 0 && values[i] < range[0]) range[0] = values[i];
+}
 
 void c_plot_call::read_charsize() {
   m_charsize = *sysvar<float>("P", "CHARSIZE");

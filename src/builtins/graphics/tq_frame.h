@@ -50,9 +50,6 @@ private:
 // A colour that a program gives. Hexadecimal numbers up to 16 bits are INT: green, '00ff00'x, comes as a negative one.
 inline int color_bits(int v) { return v >= 0 ? v : v & (v >= INT16_MIN ? 0xffff : 0xffffff); }
 
-// The extremes of the finite values, and on a logarithmic axis of those that it can show, if there are any.
-void find_range(const c_data& v, int log, double* range);
-
 class c_drawing_call {
 public:
   const s_arg& a;
@@ -84,6 +81,9 @@ protected:
   double m_zvalue = 0;
   bool m_zvalue_set = false;
 };
+
+// The extremes of the finite values, and on a logarithmic axis of those that it can show, if there are any.
+void find_range(const c_data& v, int log, double* range);
 
 class c_plot_call : public c_drawing_call {
 public:
