@@ -112,9 +112,8 @@ public:
   // puts out what is pending.
   virtual void init() {}
   virtual void fini() {}
-  // Asked before the arguments are read. A window takes part from here on: its size and its plot state count. False,
-  // when it is hidden: nothing is drawn, without an error.
-  virtual bool is_ready() { return true; }
+  // Called before the arguments are read. A window takes part from here on: its size and its plot state count.
+  virtual void prepare() {}
   virtual void close() {}  // finishes the output file; may fail, which the destructor must not
   virtual std::string help() = 0;  // for HELP, /DEVICE: lines with their ends
   virtual void set_defaults() = 0;  // each SET_PLOT resets the device; see the other form

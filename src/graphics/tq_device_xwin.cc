@@ -63,7 +63,7 @@ public:
   std::string help() override;
   void param(e_key key, c_data* value) override;
 
-  bool is_ready() override;
+  void prepare() override;
   void init() override;
   void fini() override;
   c_plot_data& plot() override { return drawables().get()->plot; }
@@ -87,7 +87,7 @@ protected:
 private:
   static c_drawables& drawables() { return g_session->graphics->drawables; }
   s_pixel pixel(double x, double y) const { return {short(x), short(m_y_size - 1 - int(y))}; }
-  c_drawable& take_drawable();
+  void take_drawable();
   int line_width() const { return m_line_thick > 0 ? int(std::min(m_line_thick, 1000.)) : 0; }
   void stroke();
   void set_line();
@@ -116,17 +116,16 @@ std::string c_device_xwin::help() {
 }
 
 // The window may have been closed or resized by now, but stays as it is from here to the end of the drawing.
-bool c_device_xwin::is_ready() {
+void c_device_xwin::prepare() {
   c_drawables::refresh(0);
-  return take_drawable().is_visible();
+  take_drawable();
 }
 
-c_drawable& c_device_xwin::take_drawable() {
+void c_device_xwin::take_drawable() {
   c_drawable& drawable = *drawables().get();
   m_canvas = drawable.image.get();
   set_size(m_canvas->width(), m_canvas->height());
   *sysvar<int32_t>("D", "WINDOW") = drawable.index;
-  return drawable;
 }
 
 void c_device_xwin::init() {

@@ -29,7 +29,6 @@ public:
   int ylen() const { return image->height(); }
 
   // What only windows do.
-  virtual bool is_visible() const { return true; }
   virtual void show_changes() {}  // on the screen, what was drawn since the last call
   virtual s_pixel position() const { return {0, 0}; }  // on the screen, of the upper left corner
   virtual void place(int x, int y, int xsize, int ysize) {}

@@ -53,7 +53,7 @@ void sf_convert_coord(const s_arg& a) {
   const c_device::e_coord to = system_of(a, k_to_data, k_to_normal, k_to_device);
   std::vector<double> points = read_points(a);
   c_device& device = *a.session->graphics->device;
-  if (!device.is_ready()) return;
+  device.prepare();
   if (from > to) throw c_error(err_not_implemented, "");
   const s_page_part across = device.page_part(c_device::AXIS_X), up = device.page_part(c_device::AXIS_Y);
   for (size_t i = 0; i < points.size() && from != to; i += 3) {

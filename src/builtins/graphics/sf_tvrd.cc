@@ -36,7 +36,7 @@ void arrange(const uint8_t* from, int nx, int ny, bool from_top, int true_color,
 void sf_tvrd(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   if (device.m_kind == c_device::file) throw c_error(err_device_operation);  // before init opens the file
-  device.is_ready();  // what is hidden can be read as well
+  device.prepare();
   device.init();
   int place[2] = {0, 0}, size[2] = {device.m_x_size, device.m_y_size};
   for (int k = 0; k < 2; ++k) {

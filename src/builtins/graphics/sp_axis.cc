@@ -12,7 +12,6 @@ TQ_KEYWORDS(sp_axis, charsize, color, linestyle, save, subtitle, t3d, thick, tic
 
 void sp_axis(const s_arg& a) {
   c_plot_call call(a);
-  if (!call.is_ready) return;
   c_plot_data& plot = call.plot;
   call.read_pen();
   plot.m_save = a.key_set(k_save);

@@ -35,7 +35,6 @@ void read_colors(const s_arg& a, c_plot_data& plot) {
 void sp_contour(const s_arg& a) {
   if (a.count == 2) throw c_error(err_too_few_args);
   c_plot_call call(a);
-  if (!call.is_ready) return;
   call.read_keywords(0, 0, 0);
   int n = 6;
   call.keys.read("nlevels", n, 1, max_levels);

@@ -8,7 +8,6 @@ TQ_KEYWORDS(sp_erase, color);
 
 void sp_erase(const s_arg& a) {
   const c_drawing_call call(a);
-  if (!call.is_ready) return;
   const int color = int_key(a, k_color, a.count ? int_arg(a, 0) : *sysvar<int32_t>("P", "BACKGROUND"));
   call.device.init();
   call.device.erase(color_bits(color), c_device::ERASE_ALL);

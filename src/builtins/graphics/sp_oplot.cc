@@ -7,7 +7,6 @@ TQ_KEYWORDS(sp_oplot, color, linestyle, max_value, min_value, noclip, polar, psy
 
 void sp_oplot(const s_arg& a) {
   c_drawing_call call(a);
-  if (!call.is_ready) return;
   call.read_pen();
   call.read_symbol();
   call.read_zvalue();

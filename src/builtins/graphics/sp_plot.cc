@@ -25,7 +25,6 @@ static void set_range(c_plot_call& call, c_device::e_axis axis, const c_data& v,
 
 void sp_plot(const s_arg& a) {
   c_plot_call call(a);
-  if (!call.is_ready) return;
   call.has_z = false;
   call.read_keywords(0, 0, 0);
   call.read_symbol();

@@ -7,7 +7,6 @@ TQ_KEYWORDS(sp_plots, color, continue, data, device, linestyle, noclip, normal, 
 
 void sp_plots(const s_arg& a) {
   c_drawing_call call(a);
-  if (!call.is_ready) return;
   call.read_pen();
   call.read_symbol();
   call.plot.m_continue = a.key_set(k_continue);

@@ -8,7 +8,6 @@ TQ_KEYWORDS(sp_polyfill, color, continue, data, device, linestyle, noclip, norma
 
 void sp_polyfill(const s_arg& a) {
   c_drawing_call call(a);
-  if (!call.is_ready) return;
   call.read_pen();
   for (int i = 0; i < a.count; ++i) a.args[i]->check_array(s_arg::pos(i));
   call.read_points(0);

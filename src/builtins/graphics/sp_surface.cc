@@ -21,7 +21,6 @@ TQ_KEYWORDS(sp_shade_surf, SURFACE_KEYWORDS);
 static void draw_surface(const s_arg& a, void (c_plot_data::*operation)()) {
   if (a.count == 2) throw c_error(err_too_few_args);
   c_plot_call call(a);
-  if (!call.is_ready) return;
   double ax = 30, az = 30;
   call.read_keywords(c_plot_axis::no_box, c_plot_axis::no_box, 0);
   call.keys.read_one("ax", ax);

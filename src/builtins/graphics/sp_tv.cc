@@ -84,7 +84,6 @@ void place_by_pixel(const s_place& place, s_image& image) {
 
 void sp_tv(const s_arg& a) {
   c_drawing_call call(a);
-  if (!call.is_ready) return;
   call.read_pen();
   const c_data& array = *a.args[0];
   array.check_array(s_arg::pos(0));

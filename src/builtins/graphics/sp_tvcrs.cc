@@ -8,7 +8,7 @@ namespace tq {
 void sp_tvcrs(const s_arg& a) {
   const int given[] = {int_arg(a, 0, 0), int_arg(a, 1, -1)};
   c_device& device = *a.session->graphics->device;
-  if (!device.is_ready()) return;
+  device.prepare();
   if (a.count == 2) device.show_cursor(1, given[0], given[1]);
   else device.show_cursor(given[0] != 0, -1, -1);
 }

@@ -110,8 +110,13 @@ bool c_named_keys::read_list(const std::string& name, std::string* v, int n) con
 
 // ---- what all drawing routines have ----
 
+static c_device& prepared(c_device& device) {
+  device.prepare();
+  return device;
+}
+
 c_drawing_call::c_drawing_call(const s_arg& a)
-    : a(a), keys(a), device(*a.session->graphics->device), is_ready(device.is_ready()), plot(device.plot()) {}
+    : a(a), keys(a), device(prepared(*a.session->graphics->device)), plot(device.plot()) {}
 
 void c_drawing_call::read_pen() {
   m_color = *sysvar<int32_t>("P", "COLOR");

@@ -3,7 +3,6 @@
 //   TQ_KEYWORDS(sp_xyouts, alignment, charsize, ...);
 //   void sp_xyouts(const s_arg& a) {
 //     c_drawing_call call(a);
-//     if (!call.is_ready) return;      // the window is hidden
 //     call.read_pen();                 // the keywords that all of them have
 //     call.keys.read("orientation", call.plot.m_orientation);
 //     ...
@@ -55,7 +54,6 @@ public:
   const s_arg& a;
   const c_named_keys keys;
   c_device& device;
-  const bool is_ready;  // false: return at once, having changed nothing
   c_plot_data& plot;    // of the device or its current window
 
   explicit c_drawing_call(const s_arg& a);

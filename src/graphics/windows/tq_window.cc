@@ -86,12 +86,10 @@ void c_window::resize_image(int xsize, int ysize) {
   image = std::move(larger);
 }
 
-bool c_window::is_visible() const { return m_view && m_view->shown() && m_view->visible_r(); }
-
 // As the window's background the image also appears where the window is uncovered while the interpreter is busy. The
 // server may have made a copy of it, so it is told each time.
 void c_window::show_changes() {
-  if (!is_visible()) return;
+  if (!m_view || !m_view->shown()) return;
   const c_image::s_area area = shown_image().take_changes();
   if (area.width <= 0 || area.height <= 0) return;
   XSetWindowBackgroundPixmap(fl_display, fl_xid(m_view), shown_image().pixmap());
@@ -112,7 +110,8 @@ void c_window::stack(bool on_top) {
 
 void c_window::show_cursor(bool on, int x, int y) {
   m_view->cursor(on ? FL_CURSOR_CROSS : FL_CURSOR_DEFAULT);
-  if (on && x >= 0 && y >= 0) XWarpPointer(fl_display, None, fl_xid(m_view), 0, 0, 0, 0, x, y);
+  const bool is_visible = m_view->shown() && m_view->visible_r();
+  if (on && x >= 0 && y >= 0 && is_visible) XWarpPointer(fl_display, None, fl_xid(m_view), 0, 0, 0, 0, x, y);
 }
 
 void c_window::begin_wait(int mode) {

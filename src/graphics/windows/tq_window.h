@@ -37,7 +37,6 @@ public:
   c_window(int index, int x, int y, int xsize, int ysize);
   ~c_window() override;
 
-  bool is_visible() const override;
   void show_changes() override;
   s_pixel position() const override;
   void place(int x, int y, int xsize, int ysize) override;
