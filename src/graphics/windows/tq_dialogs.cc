@@ -15,16 +15,24 @@
 
 namespace tq {
 
-// The toolkit's own dialogs look neither at Ctrl-C nor at a display that is gone, so a timer does. A dialog may have
-// opened another.
-static void end_on_interrupt(void*) {
-  if ((c_signal::sigint || c_display::is_lost()) && Fl::modal()) Fl::modal()->hide();
-  Fl::repeat_timeout(0.1, end_on_interrupt);
+// A dialog may have opened another, or a menu, which has to go first.
+static void end_on_interrupt(void* wait) {
+  if (c_signal::sigint || c_display::is_lost()) {
+    if (Fl_Window* const menu = Fl::grab()) {
+      Fl::e_keysym = FL_Escape;
+      menu->handle(FL_KEYDOWN);
+    } else if (Fl::modal()) {
+      Fl::modal()->hide();
+    }
+  }
+  Fl::repeat_timeout(0.1, end_on_interrupt, wait);
 }
+
+c_toolkit_wait::c_toolkit_wait() { Fl::add_timeout(0.1, end_on_interrupt, this); }
+c_toolkit_wait::~c_toolkit_wait() { Fl::remove_timeout(end_on_interrupt, this); }
 
 // After a dialog: tells if it was ended so.
 static void check_end() {
-  Fl::remove_timeout(end_on_interrupt);
   check_interrupt();
   c_window_system::open();
 }
@@ -48,7 +56,7 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
   const char* places[3] = {};
   for (const std::string& b : buttons)
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
-  Fl::add_timeout(0.1, end_on_interrupt);
+  const c_toolkit_wait wait;
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
   check_end();
   if (pressed >= 0) return places[pressed];
@@ -70,7 +78,7 @@ std::vector<std::string> pick_files() {
   chooser.preview(0);
   chooser.show();
   if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) keep_cursor(name);
-  Fl::add_timeout(0.1, end_on_interrupt);
+  const c_toolkit_wait wait;
   while (chooser.shown()) Fl::wait();
   check_end();
   std::vector<std::string> files;

@@ -9,4 +9,12 @@ namespace tq {
 std::string ask(const std::string& text, const std::vector<std::string>& buttons);
 std::vector<std::string> pick_files();
 
+// While one of these lives, Ctrl-C and the loss of the display end the toolkit's own dialogs and menus, which look at
+// neither.
+class c_toolkit_wait {
+public:
+  c_toolkit_wait();
+  ~c_toolkit_wait();
+};
+
 }  // namespace tq

@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "graphics/tq_graphics.h"
+#include "graphics/windows/tq_dialogs.h"
 #include "graphics/windows/tq_label.h"
 #include "graphics/windows/tq_window.h"
 #include "session/tq_system.h"
@@ -115,6 +116,10 @@ public:
     m_entries = std::move(entries);
     menu(m_entries.data());
     copy_label(m_texts.empty() ? "" : m_texts[0].c_str());
+  }
+  int handle(int event) override {
+    const c_toolkit_wait wait;  // for the menu
+    return Fl_Menu_Button::handle(event);
   }
 
 private:
