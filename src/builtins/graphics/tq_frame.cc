@@ -155,7 +155,8 @@ void c_drawing_call::set_pen() {
 void c_drawing_call::read_symbol() {
   plot.m_psym = *sysvar<int32_t>("P", "PSYM");
   plot.m_symsize = 1;
-  keys.read("psym", plot.m_psym, -10, 10);
+  if (!keys.read("psym", plot.m_psym, -10, 10) && (plot.m_psym < -10 || plot.m_psym > 10))
+    throw c_error(err_range, "!P.PSYM");
   double size = 1;
   keys.read("symsize", size);
   if (size < 0) throw c_error(err_range, keys.pos("symsize"));

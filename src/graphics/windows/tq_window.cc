@@ -53,7 +53,7 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::str
   m_view = new c_view(this, x, y, xsize, ysize);
   m_view->copy_label(title.c_str());
   m_view->xclass("TQ");
-  m_view->size_range(std::min(xsize, least_width), std::min(ysize, least_height));
+  let_user_resize();
   m_view->callback([](Fl_Widget* view, void*) {
     if (c_window* const owner = static_cast<c_view*>(view)->owner) g_session->graphics->drawables.remove(owner->index);
   });
@@ -99,8 +99,14 @@ void c_window::show_changes() {
 
 s_pixel c_window::position() const { return {short(m_view->x()), short(m_view->y())}; }
 
+// The toolkit takes the size that a program gives for the only one.
+void c_window::let_user_resize() {
+  m_view->size_range(std::min(m_view->w(), least_width), std::min(m_view->h(), least_height));
+}
+
 void c_window::place(int x, int y, int xsize, int ysize) {
   m_view->resize(x, y, xsize, ysize);
+  let_user_resize();
   show_changes();
 }
 

@@ -49,6 +49,7 @@ private:
   friend class c_view;
   c_image& shown_image() const { return static_cast<c_image&>(*image); }
   void resize_image(int xsize, int ysize);
+  void let_user_resize();
   bool point(int event);
 
   c_view* m_view;
