@@ -38,7 +38,8 @@ void c_view::draw() {
 int c_view::handle(int event) {
   // The toolkit closes windows on Escape. That would take the picture away from whoever hits the key.
   if (event == FL_SHORTCUT && Fl::event_key() == FL_Escape) return 1;
-  if (owner && owner->m_wait_mode >= 0) return owner->point(event);
+  if (owner && owner->m_wait_mode) return owner->point(event);
+  if (owner && event == FL_PUSH) owner->m_clicked = Fl::event_button();
   return owner && owner->kind == c_drawable::widget ? Fl_Window::handle(event) : 0;
 }
 
@@ -123,11 +124,23 @@ void c_window::show_cursor(bool on, int x, int y) {
 void c_window::begin_wait(int mode) {
   m_wait_mode = mode;
   m_pointer = {};
+  const int clicked = std::exchange(m_clicked, 0);
+  if (!mode) find_pointer(clicked);
+}
+
+// Without a wait: where the pointer is, and the button that was clicked or is held.
+void c_window::find_pointer(int clicked) {
+  Window root, child;
+  int root_x, root_y, x = 0, y = 0;
+  unsigned state = 0;
+  XQueryPointer(fl_display, fl_xid(m_view), &root, &child, &root_x, &root_y, &x, &y, &state);
+  const int held = state & Button1Mask ? 1 : state & Button2Mask ? 2 : state & Button3Mask ? 3 : 0;
+  m_pointer = {true, x, m_view->h() - y - 1, clicked ? clicked : held};
 }
 
 // An event while the pointer is waited for. What comes after the one that ends the wait is left alone.
 bool c_window::point(int event) {
-  enum { nowait = 0, wait = 1, change = 2, down = 3, up = 4 };
+  enum { wait = 1, change = 2, down = 3, up = 4 };
   const auto ends = [this](std::initializer_list<int> modes) {
     return std::find(modes.begin(), modes.end(), m_wait_mode) != modes.end();
   };
@@ -140,13 +153,12 @@ bool c_window::point(int event) {
     case FL_SHOW: break;
     default: is_known = false;
   }
-  if (m_wait_mode == nowait) m_pointer.is_done = true;
   if (is_known) {
     m_pointer.x = Fl::event_x();
     m_pointer.y = m_view->h() - Fl::event_y() - 1;
     if (event != FL_KEYDOWN) m_pointer.button = event == FL_MOVE ? 0 : Fl::event_button();
   }
-  if (m_pointer.is_done) m_wait_mode = -1;
+  if (m_pointer.is_done) m_wait_mode = 0;
   return is_known;
 }
 

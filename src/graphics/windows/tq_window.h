@@ -51,10 +51,12 @@ private:
   void resize_image(int xsize, int ysize);
   void let_user_resize();
   bool point(int event);
+  void find_pointer(int clicked);
 
   c_view* m_view;
   s_pointer m_pointer;
-  int m_wait_mode = -1;  // none
+  int m_wait_mode = 0;  // none
+  int m_clicked = 0;    // the button, since the last wait
 };
 
 }  // namespace tq
