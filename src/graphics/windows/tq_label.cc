@@ -5,7 +5,7 @@
 
 namespace tq {
 
-static constexpr int longest_line = 10000;
+static constexpr int longest_line = 1000, longest_label = 10000;
 
 // Calls f with each letter. Bytes that are no UTF-8 count as Latin-1.
 template <class F>
@@ -22,7 +22,10 @@ static void for_letters(const std::string& text, F&& f) {
 
 std::string plain_text(const std::string& text, bool has_shortcuts) {
   std::string plain;
-  for_letters(text.substr(0, longest_line), [&](const std::string& letter) {
+  int length = 0;
+  for_letters(text.substr(0, longest_label), [&](const std::string& letter) {
+    length = letter == "\n" ? 0 : length + 1;
+    if (length > longest_line) return;
     plain += letter;
     if (letter == "@" || (letter == "&" && has_shortcuts)) plain += letter;
   });

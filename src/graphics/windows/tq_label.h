@@ -1,5 +1,5 @@
 // Texts of programs as the toolkit can show them. It wants UTF-8 throughout, and takes some characters of labels for
-// symbols and shortcuts. The X server ends the connection when a line is too long for one request.
+// symbols and shortcuts. Of a line that is too long for the coordinates of the X server nothing would be seen.
 #pragma once
 #include <string>
 
