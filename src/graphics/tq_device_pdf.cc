@@ -31,6 +31,7 @@ private:
                                  .fill = " h f ",
                                  .dash = "d ",
                                  .width = " w ",
+                                 .fill_color = " rg ",
                                  .box = " re f ",
                                  .top_first = true};
   enum { catalog = 1, page_tree = 2, first_page = 3, objects_per_page = 3 };
@@ -47,8 +48,8 @@ void c_device_pdf::init() {
   if (!open_file(80)) return;
   m_page_count = 0;
   m_offsets.assign(first_page, 0);
-  m_width = whole(72 * m_xsize);
-  m_height = whole(72 * m_ysize);
+  m_width = whole(72 * page().xsize);
+  m_height = whole(72 * page().ysize);
   put_line("%PDF-1.3");
   begin_page();
 }
@@ -107,11 +108,11 @@ void c_device_pdf::put_table() {
 void c_device_pdf::set_color(int line_color, int fill_color) {
   const int mask = m_decomposed ? 0xffffff : 0xff;
   if (line_color >= 0) {
-    put_color(line_color, " RG ");
+    put_color(rgb(line_color), " RG ");
     m_line_color = line_color & mask;
   }
   if (fill_color >= 0) {
-    put_color(fill_color, " rg ");
+    put_color(rgb(fill_color), words.fill_color);
     m_fill_color = fill_color & mask;
   }
 }

@@ -30,7 +30,7 @@ class c_device_ps : public c_page_device {
 public:
   c_device_ps() : c_page_device("PS", words) {}
   void init() override;
-  std::string help() override { return help_page(m_encapsulated ? ", Encapsulated" : ", Non-Encapsulated"); }
+  std::string help() override { return help_page(page().encapsulated ? ", Encapsulated" : ", Non-Encapsulated"); }
   void param(e_key key, c_data* value) override;
   void set_color(int line_color, int fill_color) override;
 
@@ -38,7 +38,7 @@ protected:
   void begin_page() override;
   void end_page() override;
   void end_file() override;
-  void paint_box(int x, int y, int width, int height) override;
+  void paint_box(s_rgb color, int x, int y, int width, int height) override;
   void begin_image(const s_picture& picture) override;
   void end_image() override;
 
@@ -53,25 +53,27 @@ private:
                                  .fill = " C F ",
                                  .dash = "setdash ",
                                  .width = " setlinewidth ",
+                                 .fill_color = " RGB ",
                                  .box = " RF ",
                                  .top_first = false};
-  const char* orientation() const { return m_landscape ? "Landscape" : "Portrait"; }
+  const char* orientation() const { return page().landscape ? "Landscape" : "Portrait"; }
 };
 
 void c_device_ps::init() {
   if (!open_file(80)) return;
   m_page_count = 0;
-  put_line(m_encapsulated ? "%!PS-Adobe-3.0 EPSF-3.0" : "%!PS-Adobe-3.0");
+  put_line(page().encapsulated ? "%!PS-Adobe-3.0 EPSF-3.0" : "%!PS-Adobe-3.0");
   put_line("%%LanguageLevel: 2");
-  put_line("%%BoundingBox: ", whole(72 * m_xoffset), " ", whole(72 * m_yoffset), " ", whole(72 * (m_xoffset + m_xsize)),
-           " ", whole(72 * (m_yoffset + m_ysize)));
+  const s_page& p = page();
+  put_line("%%BoundingBox: ", whole(72 * p.xoffset), " ", whole(72 * p.yoffset), " ", whole(72 * (p.xoffset + p.xsize)),
+           " ", whole(72 * (p.yoffset + p.ysize)));
   put_line("%%Title: TQ graphics");
   put_line("%%Creator: TQ 0.79a");
   const time_t now = time(nullptr);
   char date[32];
   put("%%CreationDate: ", ctime_r(&now, date));
   m_unit.column = 0;  // the date ends its line
-  if (m_encapsulated) {
+  if (page().encapsulated) {
     put_line("%%Pages: 1");
     put_line("%%Orientation: ", orientation());
   } else {
@@ -88,46 +90,46 @@ void c_device_ps::init() {
 
 void c_device_ps::begin_page() {
   ++m_page_count;
-  if (!m_encapsulated) {
+  if (!page().encapsulated) {
     put_line("%%Page: ", m_page_count, " ", m_page_count);
     put_line("%%PageOrientation: ", orientation());
     put_line("%%BeginPageSetup: ");
   }
   put_line("/pgsave save def");
-  if (!m_encapsulated) put(whole(72 * m_xoffset), " ", whole(72 * m_yoffset), " translate ");
+  if (!page().encapsulated) put(whole(72 * page().xoffset), " ", whole(72 * page().yoffset), " translate ");
   put_line(72. / m_units_per_inch, " dup scale");
   put_line("1 setlinejoin");  // round: pointed corners of thick curves would reach beyond the data
-  if (!m_encapsulated) put_line("%%EndPageSetup: ");
+  if (!page().encapsulated) put_line("%%EndPageSetup: ");
   m_page_start = position();
 }
 
 void c_device_ps::end_page() {
   m_unit.write();
-  if (!m_encapsulated) put_line("%%PageTrailer");
+  if (!page().encapsulated) put_line("%%PageTrailer");
   put_line("pgsave restore");
   put_line("showpage");
 }
 
 void c_device_ps::end_file() {
   end_page();
-  if (!m_encapsulated) put_line("%%Pages: ", m_page_count);
+  if (!page().encapsulated) put_line("%%Pages: ", m_page_count);
   put_line("%%EOF");
 }
 
 void c_device_ps::param(e_key key, c_data* value) {
   if (key != ENCAPSULATED) return c_page_device::param(key, value);
   close();
-  m_encapsulated = c_data::key_set(value);
+  m_next.encapsulated = c_data::key_set(value);
 }
 
 // There is one colour for lines and areas.
 void c_device_ps::set_color(int line_color, int fill_color) {
-  if (line_color >= 0) put_color(line_color, " RGB ");
-  if (fill_color >= 0) put_color(fill_color, " RGB ");
+  if (line_color >= 0) put_color(rgb(line_color), words.fill_color);
+  if (fill_color >= 0) put_color(rgb(fill_color), words.fill_color);
 }
 
-void c_device_ps::paint_box(int x, int y, int width, int height) {
-  c_page_device::paint_box(x, y, width, height);
+void c_device_ps::paint_box(s_rgb color, int x, int y, int width, int height) {
+  c_page_device::paint_box(color, x, y, width, height);
   set_color(-1, m_color);
 }
 

@@ -33,28 +33,27 @@ public:
 protected:
   void group_begins() override { put_line("<g>"); }
   void group_ends() override { put_line("</g>"); }
-  void erase_page(int) override { throw c_error(err_device_operation); }
-  void paint_box(int x, int y, int width, int height) override;
+  void next_page() override { throw c_error(err_device_operation); }
+  void paint_box(s_rgb color, int x, int y, int width, int height) override;
   void end_file() override { put_line("</g>\n</svg>"); }
 
 private:
-  void begin_colors(int color);
+  void begin_colors(s_rgb color);
 };
 
 void c_device_svg::init() {
   if (!open_file(132)) return;
   put_line(header);
-  put_line("  width=\"", m_xsize, "in\"");
-  put_line("  height=\"", m_ysize, "in\"");
-  put_line("  viewBox=\"0 0 ", 72 * m_xsize, " ", 72 * m_ysize, "\"");
+  put_line("  width=\"", page().xsize, "in\"");
+  put_line("  height=\"", page().ysize, "in\"");
+  put_line("  viewBox=\"0 0 ", 72 * page().xsize, " ", 72 * page().ysize, "\"");
   put_line("  zoomAndPan=\"disable\" >");
   put_line("<g stroke=\"rgb(0,0,0)\">");
   m_page_start = position();
 }
 
 // Every element takes its colour from the group that it is in.
-void c_device_svg::begin_colors(int color) {
-  const s_rgb c = rgb(color);
+void c_device_svg::begin_colors(s_rgb c) {
   const std::string value =
       "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," + std::to_string(c.blue) + ")\"";
   put_line("</g>");
@@ -62,8 +61,8 @@ void c_device_svg::begin_colors(int color) {
 }
 
 void c_device_svg::set_color(int line_color, int fill_color) {
-  if (line_color >= 0) begin_colors(line_color);
-  if (fill_color >= 0) begin_colors(fill_color);
+  if (line_color >= 0) begin_colors(rgb(line_color));
+  if (fill_color >= 0) begin_colors(rgb(fill_color));
 }
 
 void c_device_svg::line_dev(double x0, double y0, double x1, double y1) {
@@ -79,8 +78,10 @@ void c_device_svg::fill_dev(const double* x, const double* y) {
   if (!points.empty()) put_line("  <polygon points=\"", points, "\" />");
 }
 
-void c_device_svg::paint_box(int x, int y, int width, int height) {
-  const double left = x, right = x + width, bottom = y, top = y + height;
+// Rows of device units lie below their line.
+void c_device_svg::paint_box(s_rgb color, int x, int y, int width, int height) {
+  begin_colors(color);
+  const double left = x, right = x + width, bottom = y - 1, top = bottom + height;
   const double xs[] = {left, right, right, left}, ys[] = {bottom, bottom, top, top};
   fill_dev(xs, ys);
   set_color(-1, m_color);

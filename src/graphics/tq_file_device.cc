@@ -18,19 +18,21 @@ c_file_device::c_file_device(const char* name, int units_per_inch)
 
 bool c_file_device::open_file(unsigned line_width) {
   if (m_unit.is_open()) return false;
-  if (!m_inches)
-    for (double* value : {&m_xsize, &m_ysize, &m_xoffset, &m_yoffset}) *value /= 2.54;
-  m_inches = 1;
-  if (m_encapsulated) m_xoffset = m_yoffset = 0;
+  if (!m_next.inches)
+    for (double* value : {&m_next.xsize, &m_next.ysize, &m_next.xoffset, &m_next.yoffset}) *value /= 2.54;
+  m_next.inches = 1;
+  if (m_next.encapsulated) m_next.xoffset = m_next.yoffset = 0;
+  m_page = m_next;
   measure_page();
   m_unit.open(m_filename, c_file_unit::file_write);
   m_unit.width = line_width;
+  m_is_colored = false;
   return true;
 }
 
 void c_file_device::measure_page() {
-  const double units = m_units_per_inch / (m_inches ? 1 : 2.54);
-  set_size(std::max(whole(m_xsize * units), 1), std::max(whole(m_ysize * units), 1));
+  const double units = m_units_per_inch / (page().inches ? 1 : 2.54);
+  set_size(std::max(whole(page().xsize * units), 1), std::max(whole(page().ysize * units), 1));
 }
 
 void c_file_device::close() {
@@ -44,13 +46,10 @@ void c_file_device::close() {
   m_unit.close();
 }
 
+// A file that is open keeps its page.
 void c_file_device::set_defaults(int char_width, int char_height) {
-  m_landscape = m_encapsulated = 0;
-  m_inches = 1;
-  m_xsize = 7, m_ysize = 5, m_xoffset = 0.75, m_yoffset = 5;
+  m_next = s_page();
   s_defaults d;
-  d.x_size = whole(m_xsize * m_units_per_inch);
-  d.y_size = whole(m_ysize * m_units_per_inch);
   d.char_width = char_width;
   d.char_height = char_height;
   d.units_per_cm = m_units_per_inch / 2.54;
@@ -58,6 +57,7 @@ void c_file_device::set_defaults(int char_width, int char_height) {
   d.background = 0xffffff;
   d.color = 0;
   c_device::set_defaults(d);
+  measure_page();
 }
 
 // A new value is for the next file.
@@ -77,16 +77,15 @@ void c_file_device::param(e_key key, c_data* value) {
     if (!good) throw c_error(err_range);
   };
   switch (key) {
-    case CENTIMETERS: m_inches = !is_set; break;
+    case CENTIMETERS: m_next.inches = !is_set; break;
     case CLOSE_FILE: close(); break;
     case DECOMPOSED: m_decomposed = is_set; break;
-    case INCHES: m_inches = is_set; break;
-    case LANDSCAPE: m_landscape = is_set; break;
-    case PORTRAIT: m_landscape = !is_set; break;
-    case XOFFSET: m_xoffset = page_value(value); break;
-    case YOFFSET: m_yoffset = page_value(value); break;
-    case XSIZE: set_size(m_xsize, 7); break;
-    case YSIZE: set_size(m_ysize, 5); break;
+    case INCHES: m_next.inches = is_set; break;
+    case LANDSCAPE: case PORTRAIT: m_page.landscape = m_next.landscape = is_set == (key == LANDSCAPE); break;
+    case XOFFSET: m_next.xoffset = page_value(value); break;
+    case YOFFSET: m_next.yoffset = page_value(value); break;
+    case XSIZE: set_size(m_next.xsize, 7); break;
+    case YSIZE: set_size(m_next.ysize, 5); break;
     default: c_device::param(key, value);
   }
   if (!m_unit.is_open()) measure_page();
@@ -98,43 +97,50 @@ std::string c_file_device::text(double number) {
 }
 
 std::string c_file_device::help_page(const std::string& mode) const {
-  const double inches = m_inches ? 1 : 1 / 2.54;
+  const s_page& p = page();
+  const double inches = p.inches ? 1 : 1 / 2.54;
   const auto pair = [&](double x, double y) { return "(" + text(x * inches) + "," + text(y * inches) + ") "; };
   const auto both = [&](const char* title, double x, double y) {
     return title + pair(2.54 * x, 2.54 * y) + "cm,  " + pair(x, y) + "in\n";
   };
   return "Current graphics device: " + m_name + "\nFilename: " + (m_filename.empty() ? "<none>" : m_filename) +
-         "\nMode: " + (m_landscape ? "Landscape" : "Portrait") + mode + "\n" +
-         both("Margins (X,Y): ", m_xoffset, m_yoffset) + both("Size (X,Y): ", m_xsize, m_ysize) +
+         "\nMode: " + (p.landscape ? "Landscape" : "Portrait") + mode + "\n" +
+         both("Margins (X,Y): ", p.xoffset, p.yoffset) + both("Size (X,Y): ", p.xsize, p.ysize) +
          "# bits per image pixel: 24\n";
 }
 
 // ---- erasing ----
 
+// Paper is white. Programs that are made for the screen erase with colour 0, and mean no black page.
 void c_file_device::erase(int color, e_erase mode) {
+  const bool is_paper = !color || color == 0xffffff;
+  const s_rgb c = is_paper ? s_rgb{255, 255, 255} : rgb(color);
   if (mode == ERASE_ALL) {
-    if (position() != m_page_start) erase_page(color);
+    if (position() != m_page_start) {
+      next_page();
+      m_is_colored = false;
+    }
+    if (is_paper && !m_is_colored) return;
+    m_is_colored = !is_paper;
+    paint_box(c, 0, 0, m_x_size, m_y_size);
+    m_page_start = position();  // nothing is drawn yet: the plot behind an ERASE takes this page
     return;
   }
   if (!m_region_set) return;
   const auto edge = [](double v) { return v > reach.x0 ? int(std::min(v, reach.x1)) : int(reach.x0); };
   const int x0 = edge(m_x_size * m_region[1]), x1 = edge(m_x_size * (m_region[0] + m_region[1]));
   const int y0 = edge(m_y_size * m_region[3]), y1 = edge(m_y_size * (m_region[2] + m_region[3]));
-  set_color(-1, color);
-  paint_box(x0, y0, x1 - x0 + 1, y1 - y0 + 1);
+  paint_box(c, x0, y0, x1 - x0 + 1, y1 - y0 + 1);
 }
 
-void c_page_device::erase_page(int color) {
-  if (m_encapsulated) throw c_error(err_device_operation);
+void c_page_device::next_page() {
+  if (page().encapsulated) throw c_error(err_device_operation);
   end_page();
   begin_page();
-  if (!color) return;
-  set_color(-1, color);
-  paint_box(0, 0, m_x_size, m_y_size);
-  m_page_start = position();  // nothing is drawn yet: the plot behind an ERASE takes this page
 }
 
-void c_page_device::paint_box(int x, int y, int width, int height) {
+void c_page_device::paint_box(s_rgb color, int x, int y, int width, int height) {
+  put_color(color, m_words.fill_color);
   put(x, " ", y, " ", width, " ", height, m_words.box);
 }
 
@@ -188,8 +194,7 @@ void c_page_device::polyfill_dev(int n, const double* x, const double* y) {
 
 // ---- colours and styles ----
 
-void c_page_device::put_color(int color, const char* end) {
-  const s_rgb c = rgb(color);
+void c_page_device::put_color(s_rgb c, const char* end) {
   interrupt_path();
   put(c.red / 255., " ", c.green / 255., " ", c.blue / 255., end);
 }

@@ -21,8 +21,8 @@ protected:
   // Opens the file for the page as it is now. False when it is open already.
   bool open_file(unsigned line_width);
   virtual void end_file() = 0;                   // what completes its text
-  virtual void erase_page(int color) = 0;        // on which something has been drawn
-  virtual void paint_box(int x, int y, int width, int height) = 0;  // in the fill colour
+  virtual void next_page() = 0;                  // refused where there is only one
+  virtual void paint_box(s_rgb color, int x, int y, int width, int height) = 0;
 
   // Each piece of text stays whole: where it doesn't fit the line any more, the line ends before it.
   void put(const char* piece) { m_unit.write(piece); }
@@ -50,17 +50,24 @@ protected:
   // Lines that lead further out are cut there: the programs that read the files fail for large numbers.
   static constexpr s_box reach{-1e6, -1e6, 1e6, 1e6};
 
+  struct s_page {
+    int landscape = 0, encapsulated = 0;
+    int inches = 1;  // unit of the other four; else centimetres
+    double xsize = 7, ysize = 5, xoffset = 0.75, yoffset = 5;
+  };
+  const s_page& page() const { return m_unit.is_open() ? m_page : m_next; }
+
   const int m_units_per_inch;
   int64_t m_page_start = 0;  // position in the file before anything is drawn on the page
-  int m_landscape = 0;
-  int m_encapsulated = 0;
-  int m_inches = 1;          // unit of the next four; else centimetres
-  double m_xsize = 7, m_ysize = 5, m_xoffset = 0.75, m_yoffset = 5;
+  s_page m_next;             // for the next file
   c_file_unit m_unit;
 
 private:
   double page_value(const c_data* value);
   void measure_page();
+
+  s_page m_page;              // of the open file, in inches
+  bool m_is_colored = false;  // the empty page, by ERASE
 };
 
 class c_page_device : public c_file_device {
@@ -78,20 +85,20 @@ protected:
   struct s_words {
     const char *path, *lone_path, *move, *line, *lone_line, *stroke;
     const char *last_corner, *fill;  // of a cell, of a polygon
-    const char *dash, *width, *box;
+    const char *dash, *width, *fill_color, *box;
     bool top_first;  // the order of an image's rows
   };
   c_page_device(const char* name, const s_words& words) : c_file_device(name, 2540), m_words(words) {}
 
   void path_begins() override;
   void path_ends() override;
-  void erase_page(int color) override;
-  void paint_box(int x, int y, int width, int height) override;
+  void next_page() override;
+  void paint_box(s_rgb color, int x, int y, int width, int height) override;
   virtual void begin_page() = 0;
   virtual void end_page() = 0;
   // Colours and styles may not change within a path, and what has been drawn keeps its look.
   void interrupt_path();
-  void put_color(int color, const char* end);
+  void put_color(s_rgb color, const char* end);
   void put_polygon(int n, const double* x, const double* y, const char* last_line, const char* end);
 
   // An image as it is drawn: its columns and rows fill the box.
