@@ -153,28 +153,41 @@ void c_page_device::path_begins() {
 
 void c_page_device::path_ends() {
   if (m_paths > 0) return;
-  if (m_has_lines || *m_words.path) put(m_words.stroke);  // in PDF an empty path is none
-  m_has_lines = false;
+  if (m_lines || *m_words.path) put(m_words.stroke);  // in PDF an empty path is none
+  m_lines = 0;
 }
 
 void c_page_device::interrupt_path() {
-  if (!m_has_lines) return;
+  if (!m_lines) return;
   put(m_words.stroke, m_words.path);
-  m_has_lines = false;
+  m_lines = 0;
   m_last_x = m_last_y = -1;
+}
+
+// Viewers that smooth edges need four times as long for a path of twice the length: solid ones end now and then. The
+// next begins with the last line again, so that thick curves have no seam, which takes a line that has a direction.
+void c_page_device::split_path(bool goes_on) {
+  constexpr int most_lines = 500;
+  const bool has_direction = m_before_x != m_last_x || m_before_y != m_last_y;
+  if (m_lines < most_lines || m_line_style || (goes_on && !has_direction)) return;
+  put(m_words.stroke, m_words.path);
+  if (goes_on) put(m_before_x, " ", m_before_y, m_words.move, m_last_x, " ", m_last_y, m_words.line);
+  m_lines = goes_on;
 }
 
 void c_page_device::line_dev(double x0, double y0, double x1, double y1) {
   if (!clip_line(reach, x0, y0, x1, y1)) return;
   const int from_x = int(x0), from_y = int(y0);
-  if (m_paths < 2 || from_x != m_last_x || from_y != m_last_y) {
+  const bool goes_on = m_paths > 1 && from_x == m_last_x && from_y == m_last_y;
+  split_path(goes_on);
+  if (!goes_on) {
     if (m_paths == 0) put(m_words.lone_path);
     put(from_x, " ", from_y, m_words.move);
   }
-  m_last_x = int(x1);
-  m_last_y = int(y1);
+  m_before_x = from_x, m_before_y = from_y;
+  m_last_x = int(x1), m_last_y = int(y1);
   put(m_last_x, " ", m_last_y, m_paths ? m_words.line : m_words.lone_line);
-  m_has_lines = m_paths > 0;
+  if (m_paths) ++m_lines;
 }
 
 void c_page_device::put_polygon(int n, const double* x, const double* y, const char* last_line, const char* end) {

@@ -114,10 +114,11 @@ protected:
 
 private:
   void put_row(const uint8_t* bytes, int n);
+  void split_path(bool goes_on);
 
   const s_words& m_words;
-  int m_last_x = -1, m_last_y = -1;  // end of the last line
-  bool m_has_lines = false;          // in the open path
+  int m_before_x = 0, m_before_y = 0, m_last_x = -1, m_last_y = -1;  // the last line
+  int m_lines = 0;  // in the open path
 };
 
 }  // namespace tq
