@@ -124,11 +124,17 @@ s_visible c_device::calc_pos(const s_image& image) const {
     cut = std::max<int64_t>(-at, 0);
     left = std::max<int64_t>(shown - cut - std::max<int64_t>(at + shown - size, 0), 0);
   };
+  int64_t left = image.x, bottom = image.y;
+  if (image.pos >= 0) {
+    const int columns = std::max(m_x_size / image.xsize, 1);
+    left = int64_t(image.pos % columns) * image.xsize;
+    bottom = m_y_size - (image.pos / columns + int64_t(1)) * image.ysize;
+  }
   int64_t sx, sy, sw, sh;
-  clip(image.x, image.xsize, m_x_size, sx, sw);
-  clip(image.y, image.ysize, m_y_size, sy, sh);
+  clip(left, image.xsize, m_x_size, sx, sw);
+  clip(bottom, image.ysize, m_y_size, sy, sh);
   if (!sw || !sh) return {};
-  const int x = int(image.x + sx), y = int(image.y + sy);
+  const int x = int(left + sx), y = int(bottom + sy);
   if (image.xsize != image.nx || image.ysize != image.ny) {
     const double fx = double(image.xsize) / image.nx, fy = double(image.ysize) / image.ny;
     sx = int64_t(sx / fx), sw = int64_t(sw / fx);

@@ -213,17 +213,9 @@ void c_device_xwin::erase(int color, e_erase mode) {
   m_canvas->fill_box(x0, m_y_size - 1 - y1, x1 - x0 + 1, y1 - y0 + 1);
 }
 
-// One pixel of the window for each of the image. Positions count from the upper left corner, row by row.
-void c_device_xwin::put_image(const s_image& given) {
+// One pixel of the window for each of the image.
+void c_device_xwin::put_image(const s_image& image) {
   stroke();
-  s_image image = given;
-  if (image.pos >= 0) {
-    const int columns = std::max(m_x_size / image.xsize, 1);
-    image.x = image.pos % columns * image.xsize;
-    const int64_t top = m_y_size - int64_t(image.pos / columns) * image.ysize;
-    if (top <= 0) return;  // below the window
-    image.y = int(top) - image.ysize;
-  }
   const s_visible part = calc_pos(image);
   if (part.sw < 1 || part.sh < 1) return;
   std::vector<uint8_t> pixels(size_t(3) * part.sw * part.sh);

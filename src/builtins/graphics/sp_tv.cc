@@ -32,6 +32,7 @@ struct s_place {
   double x = 0, y = 0;
   double width = -1, height = -1;  // negative: not given
   double unit = 0;  // in centimetres; 0: device units
+  bool is_normal = false;  // x and y were given so, and are device units by now
 };
 
 void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_place& place) {
@@ -46,10 +47,11 @@ void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_pl
     a.args[i]->check_num(s_arg::pos(i));
   }
   if (a.count == 2) image.pos = std::max(a.args[1]->cvt_i4(), 0);
+  place.is_normal = a.key_set(k_normal);
   for (int i = 1; i < 3 && a.count > 2; ++i) {
     double& v = i == 1 ? place.x : place.y;
     c_data::cvt(a.args[i]->type, 0, a.args[i]->data(), c_data::DOUBLE, 0, &v);
-    if (a.key_set(k_normal)) v *= i == 1 ? call.device.m_x_size : call.device.m_y_size;
+    if (place.is_normal) v *= i == 1 ? call.device.m_x_size : call.device.m_y_size;
     else if (!place.unit) v = a.args[i]->cvt_i4();
   }
   image.channel = a.count > 3 ? a.args[3]->cvt_i4() : *sysvar<int32_t>("P", "CHANNEL");
@@ -67,8 +69,8 @@ void place_on_page(const c_device& page, const s_place& place, s_image& image) {
   const double y_unit = place.unit ? place.unit * *sysvar<float>("D", "Y_PX_CM") : 1;
   const double scale = std::min((page.m_x_size - place.x) / image.nx, (page.m_y_size - place.y) / image.ny);
   image.pos = -1;
-  image.x = whole(place.x * x_unit);
-  image.y = whole(place.y * y_unit);
+  image.x = whole(place.x * (place.is_normal ? 1 : x_unit));
+  image.y = whole(place.y * (place.is_normal ? 1 : y_unit));
   image.xsize = whole(place.width > 0 ? place.width * x_unit : image.nx * scale);
   image.ysize = whole(place.height > 0 ? place.height * y_unit : image.ny * scale);
 }
