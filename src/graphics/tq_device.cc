@@ -74,10 +74,11 @@ void c_device::fill_draw_dev(const double* x, const double* y, int fill_color, i
   for (int i = 0; i < 4; ++i) line_dev(x[i], y[i], x[(i + 1) % 4], y[(i + 1) % 4]);
 }
 
-// The brighter, the more the cell faces the viewer: by the z part of its normal, from its two diagonals.
-static int grey_level(const double* x, const double* y, const double* z) {
-  const double ax = x[0] - x[2], ay = y[0] - y[2], az = z[0] - z[2];
-  const double bx = x[1] - x[3], by = y[1] - y[3], bz = z[1] - z[3];
+// The brighter, the more the cell faces the viewer: by the z part of its normal, from its two diagonals. The region that
+// the plot lies in, of that width and height, doesn't count.
+static int grey_level(const double* x, const double* y, const double* z, double width, double height) {
+  const double ax = (x[0] - x[2]) / width, ay = (y[0] - y[2]) / height, az = z[0] - z[2];
+  const double bx = (x[1] - x[3]) / width, by = (y[1] - y[3]) / height, bz = z[1] - z[3];
   const double grey = 255.999 * std::sqrt(std::abs(ax * by - ay * bx) /
                                           std::sqrt((ax * ax + ay * ay + az * az) * (bx * bx + by * by + bz * bz)));
   return grey >= 0 ? int(std::min(grey, 255.)) : 0;  // a diagonal without length has no direction
@@ -89,7 +90,8 @@ void c_device::fill_draw(e_coord coord, const double* x, const double* y, const 
     px[i] = x[i], py[i] = y[i], pz[i] = z[i];
     if (coord == COORD_DATA) cvt_dat2rot(px[i], py[i], pz[i]);
   }
-  const int grey = fill == FILL_SHADED ? grey_level(px, py, pz) * 0x010101 : 0;
+  const double width = m_region_set ? m_region[0] : 1, height = m_region_set ? m_region[2] : 1;
+  const int grey = fill == FILL_SHADED ? grey_level(px, py, pz, width, height) * 0x010101 : 0;
   for (int i = 0; i < 4; ++i) cvt_rot2dev(px[i], py[i]);
   if (fill == FILL_SHADED)
     fill_draw_dev(px, py, grey, grey);

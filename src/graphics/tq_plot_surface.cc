@@ -105,8 +105,11 @@ private:
   double x_at(int i, int j) const { return m_x[m_x_is_grid ? j * m_nx + i : i]; }
   double y_at(int i, int j) const { return m_y[m_y_is_grid ? j * m_nx + i : j]; }
 
+  bool is_within(c_device::e_axis axis, double v) const;
+  double cut_off(double height) const;
   void find_far_corner();
   std::vector<s_cell> far_to_near() const;
+  bool is_orderly() const;
   std::vector<s_cell> by_depth() const;
   void draw_quad(c_device::e_coord coord, const double* x, const double* y, const double* z, c_device::e_fill fill);
 
@@ -134,10 +137,27 @@ c_surface::c_surface(c_plot_data& p)
   m_px.resize(n), m_py.resize(n), m_pz.resize(n);
   for (int j = 0, k = 0; j < m_ny; ++j)
     for (int i = 0; i < m_nx; ++i, ++k) {
-      m_px[k] = x_at(i, j), m_py[k] = y_at(i, j), m_pz[k] = m_z[k];
+      m_px[k] = x_at(i, j), m_py[k] = y_at(i, j);
+      const bool is_seen = is_within(c_device::AXIS_X, m_px[k]) && is_within(c_device::AXIS_Y, m_py[k]);
+      m_pz[k] = is_seen ? cut_off(m_z[k]) : NAN;
       m_device->cvt_dat2rot(m_px[k], m_py[k], m_pz[k]);
     }
   find_far_corner();
+}
+
+// Whether the axis reaches the value. FLOAT data that end with it may lie a little beside its end.
+bool c_surface::is_within(c_device::e_axis axis, double v) const {
+  const s_axis_scale& scale = m_device->m_scale[axis];
+  double first = m_plot.m_axis[axis].m_min, last = m_plot.m_axis[axis].m_max;
+  for (double* at : {&v, &first, &last}) scale.cvt_dat2nor(*at);
+  const double part = (v - first) / (last - first);
+  return part > -1e-6 && part < 1 + 1e-6;
+}
+
+// What lies above or below the z axis ends flat there. A missing height stays missing.
+double c_surface::cut_off(double height) const {
+  const auto [low, high] = std::minmax({m_plot.m_axis[c_device::AXIS_Z].m_min, m_plot.m_axis[c_device::AXIS_Z].m_max});
+  return std::isfinite(height) ? std::clamp(height, low, high) : NAN;
 }
 
 // What hides what is decided by where the cells stand, not by how high they are: the corners are compared on the
@@ -170,6 +190,17 @@ std::vector<c_surface::s_cell> c_surface::far_to_near() const {
   return cells;
 }
 
+// Whether columns and rows lie one behind the other, in whichever direction.
+bool c_surface::is_orderly() const {
+  const auto runs_one_way = [](const double* v, int n) {
+    const double* const end = v + n;
+    const auto falls = [](double a, double b) { return !(a <= b); };
+    const auto rises = [](double a, double b) { return !(a >= b); };
+    return std::adjacent_find(v, end, falls) == end || std::adjacent_find(v, end, rises) == end;
+  };
+  return !m_x_is_grid && !m_y_is_grid && runs_one_way(m_x, m_nx) && runs_one_way(m_y, m_ny);
+}
+
 // By the farthest corner of each cell, for grids of any form.
 std::vector<c_surface::s_cell> c_surface::by_depth() const {
   std::vector<std::pair<double, s_cell>> keys;
@@ -197,7 +228,7 @@ void c_surface::draw_quad(c_device::e_coord coord, const double* x, const double
 }
 
 void c_surface::draw_cells(c_device::e_fill fill) {
-  for (const s_cell cell : m_plot.m_n_args == 1 ? far_to_near() : by_depth()) {
+  for (const s_cell cell : is_orderly() ? far_to_near() : by_depth()) {
     double x[4], y[4], z[4];
     for (int c = 0; c < 4; ++c) {
       const int k = point(cell, c);
@@ -237,10 +268,12 @@ void c_surface::draw_boxes() {
   for (const s_cell cell : far_to_near()) {
     double x[4], y[4], height = 0;
     for (int c = 0; c < 4; ++c) {
-      x[c] = m_x[cell.i + column_of[c]];
+      const int k = point(cell, c);
+      x[c] = std::isfinite(m_px[k]) ? m_x[cell.i + column_of[c]] : NAN;
       y[c] = m_y[cell.j + row_of[c]];
-      height += 0.25 * m_z[point(cell, c)];
+      height += 0.25 * m_z[k];
     }
+    height = cut_off(height);
     const auto draw_side = [&](int from, int to) {
       const double sx[] = {x[from], x[to], x[to], x[from]}, sy[] = {y[from], y[to], y[to], y[from]};
       const double sz[] = {height, height, ground, ground};
