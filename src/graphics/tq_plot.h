@@ -116,6 +116,7 @@ private:
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
+  double room_at_edges(double x0, double width0, double x1, double width1) const;
   double keep_apart(std::vector<std::string>& texts, const double* point) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
@@ -166,6 +167,7 @@ public:
   c_plot_t3d m_t;
   int m_multi[5] = {};       // !P.MULTI for this plot
   double m_xmargin[2] = {}, m_ymargin[2] = {};  // in characters
+  bool m_margins_grow[2] = {};  // those of x and y: the program hasn't set them, so they grow with the letters
   double m_position[6] = {}; // x0, y0, x1, y1, z0, z1
   double m_region[4] = {};   // x0, y0, x1, y1
   double m_last[2] = {NAN, NAN};  // PLOTS: the last point drawn, in device units; at first there is none

@@ -374,10 +374,28 @@ void c_plot_axis::turn_outwards(double at, double end) {
     m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
 }
 
+static constexpr double label_distance = 0.6;  // between neighbours, in heights
+
+// The height in which two labels of the x axis don't touch, where one of them is moved in from the edge: their places and
+// widths, all but the height in device units.
+double c_plot_axis::room_at_edges(double x0, double width0, double x1, double width1) const {
+  if (x0 > x1) std::swap(x0, x1), std::swap(width0, width1);
+  const c_device& device = *m_device;
+  const auto at = [&](double x) {  // an edge of the plot's place
+    if (device.m_region_set) x = x * device.m_region[0] + device.m_region[1];
+    return (device.m_x_size - 1) * x;
+  };
+  const auto [left, right] = std::minmax({at(device.m_texts.left), at(device.m_texts.right)});
+  return std::min({(x1 - left) / (width0 + width1 / 2 + label_distance),
+                   (right - x0) / (width0 / 2 + width1 + label_distance),
+                   (right - left) / (width0 + width1 + label_distance)});
+}
+
 // The height in which labels don't touch their neighbours. If one couldn't read that, only some of them stay, but for
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
   double room = INFINITY, last[] = {INFINITY, INFINITY}, last_width = 0;  // in device units, widths in heights
+  const bool is_flat = m_xyz == c_device::AXIS_X && !m_is_aslant;
   bool is_named = false;
   for (int i = 0; i <= m_ticks; ++i) {
     if (texts[i] == " ") continue;
@@ -386,8 +404,9 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     at[m_xyz] = m_tickv[i];
     m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
     m_device->cvt_nor2dev(at[0], at[1], at[2]);
-    const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + 0.6;
+    const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + label_distance;
     room = std::min(room, std::max(std::abs(at[0] - last[0]) / between, std::abs(at[1] - last[1]) / 1.3));
+    if (is_flat && std::isfinite(last[0])) room = std::min(room, room_at_edges(last[0], last_width, at[0], width));
     std::copy_n(at, 2, last);
     last_width = width;
   }
@@ -404,8 +423,9 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
   double height = m_label_size;
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
-    double room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
+    double room = m_device->m_texts.right - m_device->m_texts.left;
     if (m_xyz != c_device::AXIS_X) {
+      room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
       const double left = m_device->m_texts.left, title = here.at[0] - m_title_distance;
       const double end = m_title_distance ? title + title_gap() : left;
       if (here.at[0] > left && !m_is_high[0]) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());

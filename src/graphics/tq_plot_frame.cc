@@ -20,6 +20,20 @@ struct s_margins {
         bottom(char_height * plot.m_ymargin[0]),
         right(char_width * plot.m_xmargin[1]),
         top(char_height * plot.m_ymargin[1]) {}
+
+  // With the letters of the axes, up to half of the place. Axes that are seen from the side make room for themselves.
+  void grow(const c_plot_data& plot) {
+    if (plot.m_t.is_turned()) return;
+    const auto scale = [&](c_device::e_axis axis, double& before, double& behind) {
+      if (!plot.m_margins_grow[axis]) return;
+      const double letters = plot.m_axis[axis == c_device::AXIS_X ? 1 : 0].m_charsize;
+      const double factor = std::max(std::min(letters, 0.5 / (before + behind)), 1.);
+      before *= factor;
+      behind *= factor;
+    };
+    scale(c_device::AXIS_X, left, right);
+    scale(c_device::AXIS_Y, bottom, top);
+  }
 };
 
 static void take_place(const c_plot_data& plot, const s_margins& m) {
@@ -73,6 +87,20 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
 
+// Larger letters take wider margins. A plot that stands at its position has them outside, as far as the surface goes.
+static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
+  const s_margins usual = m;
+  m.grow(plot);
+  if (!plot.m_position_given) return;
+  const double* const region = plot.m_device->m_region;  // width, left, height, bottom
+  const auto move_out = [](double& edge, double distance, double size, double start) {
+    if (size > 0) edge = std::min(edge, std::max(edge - distance, -start / size));
+  };
+  move_out(plot.m_device->m_texts.left, m.left - usual.left, region[0], region[1]);
+  move_out(plot.m_device->m_texts.bottom, m.bottom - usual.bottom, region[2], region[3]);
+  m = usual;
+}
+
 // With a title, an axis has texts as large as wanted only as far as its margin has room for them. Seen from the side,
 // axes stand apart from the margins, and their texts make room for themselves.
 static void fit_texts(c_plot_data& plot, const s_margins& m) {
@@ -94,13 +122,14 @@ void c_plot_data::begin_frame() {
   m_device->m_color = m_color;
   m_device->m_background = m_background;
   if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);  // may be refused: then the last plot stays in force
-  const s_margins m(*this);
+  s_margins m(*this);
   take_place(*this, m);
   use_matrix();
   m_device->m_in_view = !m_t.is_identity();
   if (m_erase_region) m_device->erase(m_background, c_device::ERASE_REGION);
   use_thin_pen();
   place_texts(*m_device, m, m_position_given);
+  make_room_for_letters(*this, m);
   fit_texts(*this, m);
 
   const double ends[][2] = {{m.left, 1 - m.right}, {m.bottom, 1 - m.top}, {0, 1}};

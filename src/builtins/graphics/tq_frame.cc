@@ -330,6 +330,17 @@ void c_plot_call::read_position() {
   plot.m_position_given = 1;
 }
 
+void c_plot_call::read_margins() {
+  constexpr float usual[][2] = {{10, 3}, {4, 2}};
+  double* const margins[] = {m_xmargin, m_ymargin};
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) {
+    const float* const set = sysvar<float>(axis_names[axis], "MARGIN");
+    std::copy_n(set, 2, margins[axis]);
+    const bool is_given = keys.read_pair(lower(axis_names[axis]) + "margin", margins[axis]);
+    m_margins_grow[axis] = !is_given && std::equal(set, set + 2, usual[axis]);
+  }
+}
+
 int c_plot_call::read_log(c_device::e_axis axis) const {
   const std::string letter = lower(axis_names[axis]), log = letter + "log", type = letter + "type";
   const bool has_type = axis != c_device::AXIS_Z && keys.get(type);  // ZTYPE has no effect
@@ -354,10 +365,7 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
     keys.read_pair(lower(axis_names[axis]) + "range", m_axes[axis].range);
     is_log[axis] = read_log(axis);
   }
-  std::copy_n(sysvar<float>("X", "MARGIN"), 2, m_xmargin);
-  std::copy_n(sysvar<float>("Y", "MARGIN"), 2, m_ymargin);
-  keys.read_pair("xmargin", m_xmargin);
-  keys.read_pair("ymargin", m_ymargin);
+  read_margins();
   read_position();
   keys.read_first("title", m_title);
 }
@@ -422,6 +430,7 @@ void c_plot_call::set_frame() {
   plot.m_title = m_title;
   std::copy_n(m_xmargin, 2, plot.m_xmargin);
   std::copy_n(m_ymargin, 2, plot.m_ymargin);
+  std::copy_n(m_margins_grow, 2, plot.m_margins_grow);
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) {
     const double* given = m_axes[axis].range;
     const bool is_given = given[0] != given[1];

@@ -115,6 +115,7 @@ private:
   void read_axis(int axis, int style);
   int read_log(c_device::e_axis axis) const;
   void prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plot_axis::e_limits limits, const double* ends);
+  void read_margins();
   void read_position();
   void take_page();
 
@@ -123,6 +124,7 @@ private:
   bool m_erase;
   double m_charsize;
   double m_xmargin[2], m_ymargin[2];
+  bool m_margins_grow[2];
   std::string m_title;
 };
 
