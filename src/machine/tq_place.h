@@ -20,6 +20,7 @@ struct s_place {
     return fields[field].proto;
   }
   bool is_single() const { return !is_whole || !form().shape(); }
+  bool is_in(const c_data* variable) const { return uint32_t(element) < uint32_t(variable->nelem()); }
   // Bytes from the variable's first element.
   int64_t distance() const { return int64_t(element) * c_data::ms_strucs->values[in]->size + offset; }
   // From a single structure to one of its fields.
@@ -105,7 +106,7 @@ inline bool fast_select_field(const arch::t_rcode& unit, c_data* from, c_data* r
     structure = p.is_single() && p.form().type == c_data::STRUCT ? p.form().kind : 0;
   } else {
     p.element = from->value.sub[0];
-    if ((from->kind & sel_form) != sel_index || p.element >= base->nelem()) return false;
+    if ((from->kind & sel_form) != sel_index || !p.is_in(base)) return false;
   }
   if (!structure || unit.cache >> 32 != structure) return false;
   p.offset += int32_t(unit.word0);
@@ -121,7 +122,7 @@ inline char* fast_selected(const c_data* sel, c_data::e_type& type) {
   if (!base || base->type != c_data::STRUCT || base->segment == c_data::seg_temp) return nullptr;
   const s_place p = place_of(sel);
   type = p.form().type;
-  const bool is_there = base->kind == p.in && p.element < base->nelem();
+  const bool is_there = base->kind == p.in && p.is_in(base);
   if (!is_there || !p.is_single() || !c_data::ms_types[type].is_plain) return nullptr;
   return static_cast<char*>(base->value.mem.ptr) + p.distance();
 }

@@ -214,7 +214,7 @@ t_list c_access::take_list(c_data* selection) {
 
 c_data* c_access::holder(const s_place& place, c_data* base) {
   c_data* const v = structure(base);
-  if (place.element >= v->nelem()) subscript_error(v, place.element, v->nelem());
+  if (!place.is_in(v)) subscript_error(v, place.element, v->nelem());
   if (v->kind != place.in) throw c_error(err_invalid_type, base);
   return v;
 }
@@ -228,7 +228,7 @@ unsigned c_access::single_structure(const c_data* selection, s_place& place) {
   const c_data* const v = base(selection_base(selection));
   place.element = selection->value.sub[0];
   place.in = v->kind;
-  return v->type == c_data::STRUCT && uint32_t(place.element) < uint32_t(v->nelem()) ? v->kind : 0;
+  return v->type == c_data::STRUCT && place.is_in(v) ? v->kind : 0;
 }
 
 // Whether a place is a field of the variable itself, which then is a single structure.

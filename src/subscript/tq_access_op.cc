@@ -196,8 +196,10 @@ int32_t c_instruction::tag_value() {
 // Whether the value goes to a function that asks for its type and shape only, as in N_ELEMENTS(s.tag).
 bool c_instruction::is_form_enough() const {
   const arch::t_rcode* const next = m_pc + m_pc->length;
-  return next->word0 == op_call_sys_fun && static_cast<const c_sys_call*>(next[2].routine)->form_only &&
-         next[4].word0 > 0 && m_machine->operand(next[5]) == m_ops[last()];
+  const c_data* const value = m_ops[last()];
+  return value->segment == c_data::seg_temp && next->word0 == op_call_sys_fun &&
+         static_cast<const c_sys_call*>(next[2].routine)->form_only && next[4].word0 > 0 &&
+         m_machine->operand(next[5]) == value;
 }
 
 void c_instruction::get_tag() {
