@@ -185,8 +185,10 @@ void c_cvt_util::str_to_num_throw(const char* text, T& v, int base, int* used) {
     if (used) *used = 0;
     return;
   }
-  e_errno code = read_element(text, v, base, used);
+  T number;  // v keeps its value where there is none
+  const e_errno code = read_element(text, number, base, used);
   if (code != err_last) throw c_error(code, std::string(text, strnlen(text, 60)));
+  v = number;
 }
 
 namespace {

@@ -128,6 +128,11 @@ inline c_data* follow(c_data* c) {
   return c;
 }
 
+// Whether parts of the variable may be stored into: it is one, and has no marks.
+inline bool is_open(const c_data* v) {
+  return !v->access && v->segment != c_data::seg_temp && v->segment != c_data::seg_const;
+}
+
 inline unsigned element_size(const c_data* array) { return c_data::ms_types[array->type].size; }
 
 // *pointer, whose heap variable is looked up when it is used.
@@ -174,7 +179,7 @@ inline bool fast_read(const c_data* array, int32_t i, c_data* result) {
 
 // the element at this place = value
 inline bool fast_write(c_data* array, int32_t i, const c_data* value) {
-  if (i < 0 || array->access || form(value) != scalar_of(array->type)) return false;
+  if (i < 0 || !is_open(array) || form(value) != scalar_of(array->type)) return false;
   const unsigned size = element_size(array);
   store_plain(static_cast<char*>(array->value.mem.ptr) + size_t(i) * size, &value->value, size);
   return true;
@@ -202,7 +207,7 @@ inline bool fast_get(const arch::t_rcode& field, const c_data* structure, c_data
 }
 inline bool fast_set(const arch::t_rcode& field, const c_data* structure, const c_data* value) {
   char* const at = fast_field(field, structure);
-  if (!at || structure->access || structure->segment == c_data::seg_const || form(value) != field.word1) return false;
+  if (!at || !is_open(structure) || form(value) != field.word1) return false;
   store_plain(at, &value->value, c_data::ms_types[value->type].size);
   return true;
 }

@@ -54,6 +54,9 @@ inline void put_place(c_data* sel, const s_place& p) {
   sel->value.word[1] = uint32_t(p.offset) | uint64_t(p.field) << 32;
 }
 
+// What any pending selection starts from.
+s_data_ref selection_base(const c_data* sel);
+
 // The variable that a selection starts from, unless it is a heap variable or stands for something else.
 inline c_data* plain_base(const c_data* sel) {
   return sel->kind & c_data::ref_cell && !sel->target->is_meta() ? sel->target : nullptr;
@@ -151,8 +154,7 @@ inline c_data* settled(c_data* operand) {
 inline bool fast_store(const c_data* value, c_data* sel) {
   c_data::e_type type;
   char* const at = fast_selected(sel, type);
-  if (!at || form(value) != scalar_of(type)) return false;
-  if (sel->target->access || sel->target->segment == c_data::seg_const) return false;
+  if (!at || form(value) != scalar_of(type) || !is_open(sel->target)) return false;
   store_plain(at, &value->value, c_data::ms_types[type].size);
   sel->set_undef();
   return true;

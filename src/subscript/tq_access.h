@@ -7,7 +7,6 @@
 
 namespace tq {
 
-s_data_ref selection_base(const c_data* sel);
 void set_place(c_data* sel, const s_data_ref& r, const s_place& place);
 
 struct s_list_deleter {
