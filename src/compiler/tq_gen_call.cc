@@ -15,8 +15,13 @@ void c_generator::put_call(unsigned routine, const t_arguments& arguments) {
   put(number(routine));
   const size_t count = m_code.size();
   m_code.resize(count + 2);
-  for (const s_argument& a : arguments)
-    if (a.key.empty()) put(a.cell);
+  uint32_t parts = 0;
+  for (const s_argument& a : arguments) {
+    if (!a.key.empty()) continue;
+    const size_t i = m_code.size() - count - 2;
+    if (a.is_part && i < 32) parts |= 1u << i;
+    put(a.cell);
+  }
   const size_t keys = m_code.size();
   m_code.resize(keys + 4);
 
@@ -31,7 +36,7 @@ void c_generator::put_call(unsigned routine, const t_arguments& arguments) {
     ++n_keys;
   }
   m_code[count] = number(m_code.size() - count - 1);
-  m_code[count + 1] = number(keys - count - 2);
+  m_code[count + 1] = {uint32_t(keys - count - 2), parts};
   m_code[keys] = number(n_keys);
   m_code[keys + 2] = number(size_t(extra));
   m_code[keys + 3] = number(size_t(strict_extra));

@@ -39,6 +39,7 @@ struct s_subscript {
 struct s_argument {
   std::string key;  // empty for positional ones
   arch::t_pcode cell;
+  bool is_part = false;  // written as an element or a field
 };
 
 struct s_field {

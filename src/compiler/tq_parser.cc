@@ -407,7 +407,8 @@ s_argument c_parser::argument(bool may_be_variable) {
   if (is_range) throw c_error(err_syntax, "argument expected");
   s_operand o = expression();
   if (may_be_variable && key.empty() && peek().code == ':') throw c_error(err_syntax, "argument expected");
-  return {key, m_gen->value(o)};
+  const bool is_part = o.form == s_operand::access || o.form == s_operand::selection;
+  return {key, m_gen->value(o), is_part};
 }
 
 // ---- structures ----

@@ -19,8 +19,8 @@ void close_unit(c_file_unit* unit);
 // PRINT and PRINTF: the arguments from `first` on.
 void print_values(const s_arg& a, c_file_unit* unit, int first, int format);
 
-// The arguments from `first` on as variables to read into. Undefined ones become FLOAT. What is no variable is read all
-// the same, but into a copy.
+// The arguments from `first` on as variables to read into. Undefined ones become FLOAT. Elements and fields are refused,
+// as nobody would get their data. Other expressions are read all the same, but into a copy.
 class c_read_targets {
 public:
   c_read_targets(const s_arg& a, int first);
