@@ -105,7 +105,7 @@ static void* alloc_elements(const c_struct_desc* d, int64_t n, bool init, int64_
 
 void c_data::create_struct(unsigned id) {
   const c_struct_desc* d = struct_desc(id);
-  if (type == STRUCT && is_scalar() && kind == id) return reset_struct(d, value.mem.ptr);
+  if (type == STRUCT && is_scalar() && kind == id && value.mem.ptr) return reset_struct(d, value.mem.ptr);
   int64_t capacity;
   void* p = alloc_elements(d, 1, true, capacity);
   free();

@@ -84,7 +84,7 @@ void c_machine::s_state::call_builtin(c_sys_call* routine, s_call& call, c_data*
       arg.args[i++] = call.args[0];
     }
     for (; i < n; ++i) arg.args[i] = argument(routine, call.args[i], i);
-    arg.count = level.n_args = n;
+    arg.count = level.n_cells = n;
     if (!call.n_keys) return;
     arg.keys = arg.args + n;
     fill_keywords(routine, call, level, arg.keys);
@@ -105,7 +105,7 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
   c_level_use use(depth, level);
   level.routine = routine;
   level.block = block;
-  level.n_args = 0;
+  level.n_cells = 0;
   try {
     s_arg arg;
     arg.result = &level.result;
@@ -119,8 +119,8 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
       arg.key_names = &level.names;
     }
     take_arguments(level, arg);
-    level.n_args = arg.count;
     if (routine->any_keyword) arg.n_keys = int(level.names.size());
+    level.n_cells = arg.count + (arg.keys ? arg.n_keys : 0);
 
     const t_builtin entry = routine->entry ? routine->entry : routine->get_func();
     if (profile & profile_system) {
@@ -144,6 +144,8 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
     throw;
   } catch (...) {
     failed = routine;
+    if (routine->form_only)  // values without elements are for nobody else
+      for (int i = 0; i < level.n_cells; ++i) level.cells[i]->reset_if_tmp();
     throw;
   }
   if (result) store(&level.result, result);

@@ -117,13 +117,13 @@ const t_rcode* c_machine::s_state::call_found(const t_rcode* pc) {
 
 // Puts the value that a routine returns where it outlives the routine's cells.
 void c_machine::s_state::take_value(c_data* v) {
+  returned.reset();  // of a value that could not be stored
   if (v->flags == c_data::SCALAR) {
     returned.header = (returned.header & 0x00ff0000u) | (v->header & 0xffffu);
     returned.kind = 0;
     returned.value = v->value;
     return;
   }
-  returned.reset();
   const c_data* const own = top->variables;
   const c_data* const end = own + top->exec->variables.size();
   // A parameter that stands for the caller's variable gives its value: the variable may change before that is used.

@@ -1,6 +1,7 @@
 // The heap of pointers and objects: cells that live outside any routine, named by ids that are never reused.
 #include "core/tq_failure.h"
 #include "machine/tq_help.h"
+#include "machine/tq_place.h"
 #include "machine/tq_state.h"
 #include "session/tq_system.h"
 
@@ -40,7 +41,12 @@ public:
       else mark(id_of(m_session, v.target), as_pointer);
       return;
     }
-    if (!v.is_defined() || v.type < c_data::STRUCT) return;
+    if (v.flags & c_data::SEL) {
+      c_data base;
+      base.new_ref(selection_base(&v));
+      return visit(base);
+    }
+    if (!v.is_defined() || v.type < c_data::STRUCT || !v.data()) return;  // of some values only the form is known
     visit_elements(v.type, v.kind, v.data(), v.nelem());
   }
 
@@ -111,10 +117,14 @@ private:
 
 unsigned c_machine::heap_new(c_data::e_segment segment) {
   session->heap_ids.push_back(0);
+  auto& free = session->heap_free;
+  const auto last = std::find_if(free.rbegin(), free.rend(),
+                                 [&](uint32_t slot) { return !m->is_argument(&session->heap_cells[slot]); });
   uint32_t slot;
-  if (!session->heap_free.empty()) {
-    slot = session->heap_free.back();
-    session->heap_free.pop_back();
+  if (last != free.rend()) {
+    slot = *last;
+    free.erase(std::next(last).base());
+    session->heap_cells[slot].reset();  // a routine whose argument it was may have stored something
   } else {
     slot = uint32_t(session->heap_cells.size());
     session->heap_cells.emplace_back();
@@ -137,6 +147,15 @@ void c_machine::heap_free(unsigned id) {
 c_data* c_machine::s_state::heap_variable(uint32_t id) const {
   const uint32_t slot = id < session->heap_ids.size() ? session->heap_ids[id] & slot_bits : 0;
   return slot ? &session->heap_cells[slot] : nullptr;
+}
+
+// Of a running built-in routine, which goes on using the cell when code that it calls has freed it.
+bool c_machine::s_state::is_argument(const c_data* cell) const {
+  for (int i = 0; i < depth; ++i) {
+    const auto first = levels[i].cells.begin(), end = first + levels[i].n_cells;
+    if (std::find(first, end, cell) != end) return true;
+  }
+  return false;
 }
 
 bool c_machine::heap_valid(unsigned id, c_data::e_segment segment) const {
@@ -244,7 +263,8 @@ void c_machine::s_state::visit_roots(const std::function<void(const c_data&)>& v
     const s_level& level = levels[i];
     visit(level.result);
     visit_cells(level.extra.data(), level.extra.size());
-    for (int k = 0; k < level.n_args; ++k) {
+    for (int k = 0; k < level.n_cells; ++k) {
+      if (!level.cells[k]) continue;
       c_data argument;
       argument.new_pref(level.cells[k]);
       visit(argument);

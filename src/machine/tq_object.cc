@@ -117,6 +117,14 @@ c_prog* c_machine::s_state::method(unsigned class_id, const std::string& name, i
   return entry;
 }
 
+// Of a call that no routine may have taken. A temporary that went on standing for a variable would have the next value
+// stored there.
+void c_machine::s_state::release_arguments(const t_rcode* block) {
+  const s_call_block b{block};
+  for (int i = 0; i < b.n_args(); ++i) cell(b.arg(i))->reset_if_tmp();
+  for (int i = 0; i < b.n_keys(); ++i) cell(b.key_value(i))->reset_if_tmp();
+}
+
 // ---- creation ----
 
 unsigned c_machine::find_struct(const std::string& name, bool must) {
@@ -168,6 +176,8 @@ const t_rcode* c_machine::s_state::create_object(const t_rcode* pc) {
           top->object = id;
           return next;
         }
+      } else {
+        release_arguments(block);
       }
     } catch (...) {
       machine->heap_free(id);
@@ -240,6 +250,7 @@ const t_rcode* c_machine::s_state::destroy_next(const t_rcode* pc) {
     return next;
   }
   destroys.pop();
+  release_arguments(pc + 4);
   return pc + pc->length;
 }
 

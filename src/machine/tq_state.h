@@ -121,7 +121,7 @@ struct alignas(32) s_activation : c_machine::s_frame {
 // Argument area of one level of built-in calls.
 struct s_level {
   std::vector<c_data*> cells;        // arguments, then keywords
-  int n_args = 0;
+  int n_cells = 0;                   // in use
   std::vector<c_data> extra;         // values from an _EXTRA structure, by keyword
   std::vector<std::string> names;    // keywords given to a routine that takes any
   c_data result{c_data::seg_temp};
@@ -330,9 +330,11 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   const arch::t_rcode* destroy_objects(const arch::t_rcode* pc);
   const arch::t_rcode* destroy_next(const arch::t_rcode* pc);
   uint32_t new_object(c_data* class_name);
+  void release_arguments(const arch::t_rcode* block);
   bool destroy(uint32_t id, s_call& call);  // at once, with CLEANUP
   uint32_t heap_id(const c_data* cell) const;  // 0: no heap variable
   c_data* heap_variable(uint32_t id) const;    // null: there is none
+  bool is_argument(const c_data* cell) const;
   bool begin_destruction(uint32_t id);
   void break_off_destruction(uint32_t id);
   void drop_destroys(int frame);

@@ -126,17 +126,18 @@ void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
 }
 
 void c_access::read_form(c_data* structure, unsigned field, c_data* result) {
-  const auto& fields = c_data::ms_strucs->values[structure->kind]->fields;
-  if (structure->nelem() != 1 || field >= fields.size() || !fields[field].proto.is_array()) {
-    c_view view(structure);
-    view.tag(field);
-    return view.describe(result);
+  if (structure->nelem() == 1) {  // whose fields have no dimensions but their own
+    const c_data& proto = c_data::ms_strucs->values[structure->kind]->field(field).proto;
+    if (!proto.is_array()) return read_field(structure, field, result);
+    result->free();
+    result->create_array_desc(proto.desc);
+    result->type = proto.type;
+    result->kind = proto.kind;
+    return;
   }
-  const c_data& proto = fields[field].proto;
-  result->free();
-  result->create_array_desc(proto.desc);
-  result->type = proto.type;
-  result->kind = proto.kind;
+  c_view view(structure);
+  view.tag(field);
+  view.describe(result);
 }
 
 void c_access::store_field(c_data* structure, unsigned field, const c_data* value) {

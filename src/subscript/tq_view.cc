@@ -248,13 +248,14 @@ void c_view::read(c_data* result) const {
 
 void c_view::describe(c_data* result) const {
   if (is_single() && type != c_data::STRUCT) return read(result);
+  result->free();
   if (!is_single()) {
     c_array_desc shape;
     shape.reform(unsigned(m_shape.size()), m_shape.data(), nelem());
     result->create_array_desc(&shape);
   }
   result->type = type;
-  result->flags = is_single() ? c_data::SCALAR : c_data::ARRAY | c_data::ALLOC;
+  result->flags = (is_single() ? c_data::SCALAR : c_data::ARRAY) | c_data::ALLOC;
   result->kind = sid;
 }
 
