@@ -1,7 +1,9 @@
 // Binds arguments and keywords: to the variables of compiled routines by reference, move or copy, and to the slots of
 // built-in ones; keywords may come from the _EXTRA structure or be handed on from the caller's own caller.
+#include <bitset>
 #include <list>
 #include "machine/tq_state.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -61,7 +63,11 @@ c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict, e_err
   throw c_error(err_invalid_type);
 }
 
-const s_ref_extra& c_machine::s_state::forwarded(const std::string& name, e_errno missing) {
+// The name of number i among those that _REF_EXTRA holds. Their entries were made in the same order.
+const s_ref_extra& c_machine::s_state::forwarded(const c_data* names, int i, e_errno missing) {
+  const std::string name = upper(names->elems<std::string>()[i]);
+  const size_t expected = refs.size() - size_t(names->nelem()) + size_t(i);
+  if (expected < refs.size() && refs[expected].frame == index() && refs[expected].name == name) return refs[expected];
   for (size_t i = refs.size(); i-- > 0 && refs[i].frame == index();)
     if (refs[i].name == name) return refs[i];
   nothing_to_forward(missing);
@@ -87,20 +93,27 @@ private:
     c_data value{c_data::seg_temp};
     const s_ref_extra* forwarded = nullptr;
   };
-  using t_list = std::list<s_extra>;
+  // Each name once. Their hashes tell most of them apart, so that long lists are hardly ever searched.
+  class c_list {
+  public:
+    bool has(const std::string& name) const {
+      return m_hashes[hash(name)] && std::any_of(all.begin(), all.end(), [&](const s_extra& e) { return e.name == name; });
+    }
+    s_extra& append(const std::string& name) {
+      if (has(name)) throw c_error(err_duplicate_keyword, name);
+      m_hashes[hash(name)] = true;
+      all.emplace_back().name = name;
+      return all.back();
+    }
+    std::list<s_extra> all;
 
-  static bool has(const t_list& list, const std::string& name) {
-    return std::any_of(list.begin(), list.end(), [&](const s_extra& e) { return e.name == name; });
-  }
-  static s_extra& append(t_list& list, const std::string& name) {
-    if (has(list, name)) throw c_error(err_duplicate_keyword, name);
-    list.emplace_back();
-    list.back().name = name;
-    return list.back();
-  }
+  private:
+    static size_t hash(const std::string& name) { return std::hash<std::string>()(name) % 1024; }
+    std::bitset<1024> m_hashes;
+  };
   c_data* variable(const std::string& name, bool strict);
   void take_fields(c_data* structure, bool strict);
-  void take_forwarded(const std::string& name, bool strict);
+  void take_forwarded(const s_ref_extra& handed, bool strict);
   void store_values(c_data* target);
   void store_references(c_data* target, bool keep_temporaries);
 
@@ -108,7 +121,7 @@ private:
   c_module* m_routine;
   c_data* m_variables;
   std::vector<char> m_taken;  // the routine's keywords that the source has given
-  t_list m_from_call, m_from_source;
+  c_list m_from_call, m_from_source;
 };
 
 // The routine's variable for a keyword of the source, now empty; null when it has none.
@@ -128,7 +141,7 @@ void c_machine::s_state::c_extras::take(c_data* source, bool strict) {
   if (source->type == c_data::STRUCT) return take_fields(source, strict);
   const std::string* names = source->elems<std::string>();
   for (int i = 0; i < source->nelem(); ++i)
-    if (!names[i].empty()) take_forwarded(upper(names[i]), strict);
+    if (!names[i].empty()) take_forwarded(m->forwarded(source, i, err_no_ref_extra), strict);
 }
 
 void c_machine::s_state::c_extras::take_fields(c_data* structure, bool strict) {
@@ -136,31 +149,31 @@ void c_machine::s_state::c_extras::take_fields(c_data* structure, bool strict) {
   for (unsigned i = 0; i < tags.size(); ++i) {
     c_data* to = variable(tags[i], strict);
     if (!to) {
-      s_extra& e = append(m_from_source, tags[i]);
+      s_extra& e = m_from_source.append(tags[i]);
       to = e.cell = &e.value;
     }
     structure->get_field(i, to);
   }
 }
 
-void c_machine::s_state::c_extras::take_forwarded(const std::string& name, bool strict) {
-  const s_ref_extra& handed = m->forwarded(name, err_no_ref_extra);
+void c_machine::s_state::c_extras::take_forwarded(const s_ref_extra& handed, bool strict) {
   c_data* const to = variable(handed.name, strict);
-  if (!to) append(m_from_source, handed.name).forwarded = &handed;
-  else if (handed.has_own_value()) to->clone(&handed.own);
-  else to->new_ref(handed.ref);
+  if (to) return handed.has_own_value() ? to->clone(&handed.own) : to->new_ref(handed.ref);
+  // A structure can't hold an undefined variable, which then leaves the place to the call's own keyword.
+  if (m_routine->extra_kind == 1 && !m->machine->un_ref(handed.ref)->is_defined()) return;
+  m_from_source.append(handed.name).forwarded = &handed;
 }
 
 bool c_machine::s_state::c_extras::add(const std::string& name, c_data* value) {
-  if (has(m_from_source, name)) return false;
-  append(m_from_call, name).cell = value;
+  if (m_from_source.has(name)) return false;
+  m_from_call.append(name).cell = value;
   return true;
 }
 
 // What is left goes to the routine's _EXTRA or _REF_EXTRA.
 void c_machine::s_state::c_extras::store(bool keep_temporaries) {
-  m_from_call.splice(m_from_call.end(), m_from_source);
-  if (!m_routine->extra_kind || m_from_call.empty()) return;
+  m_from_call.all.splice(m_from_call.all.end(), m_from_source.all);
+  if (!m_routine->extra_kind || m_from_call.all.empty()) return;
   c_data* const target = &m_variables[m_routine->extra_var];
   target->reset();
   if (m_routine->extra_kind == 1) store_values(target);
@@ -171,7 +184,7 @@ void c_machine::s_state::c_extras::store(bool keep_temporaries) {
 void c_machine::s_state::c_extras::store_values(c_data* target) {
   std::vector<std::string> names;
   std::vector<c_data*> values;
-  for (const s_extra& e : m_from_call) {
+  for (const s_extra& e : m_from_call.all) {
     c_data* v = e.forwarded ? m->machine->un_ref(e.forwarded->ref) : e.cell;
     if (v->is_meta()) v = m->machine->un_meta(v, 0);
     if (!v->is_defined()) continue;
@@ -183,9 +196,9 @@ void c_machine::s_state::c_extras::store_values(c_data* target) {
 
 // As their names, by which the routine can hand them on.
 void c_machine::s_state::c_extras::store_references(c_data* target, bool keep_temporaries) {
-  target->create_vector(c_data::STRING, int32_t(m_from_call.size()), c_data::zero);
+  target->create_vector(c_data::STRING, int32_t(m_from_call.all.size()), c_data::zero);
   std::string* name = target->elems<std::string>();
-  for (const s_extra& e : m_from_call) {
+  for (const s_extra& e : m_from_call.all) {
     *name++ = e.name;
     s_ref_extra& entry = m->refs.push();
     entry.frame = m->count();  // the routine that is being entered
@@ -242,7 +255,7 @@ void c_machine::s_state::fill_keywords(c_sys_call* routine, const s_call& call, 
     return;
   }
   const std::vector<std::string>& keywords = routine->keywords;
-  match_keywords(call, keywords, false, routine, 1);
+  match_keywords(call, keywords, false, routine, int(session->modules.size()));  // a new one may have taken the name
   std::fill(slots, slots + keywords.size(), nullptr);
   for (int i = 0; i < call.n_keys; ++i) {
     const int slot = key_slots[i];
@@ -281,10 +294,9 @@ void c_machine::s_state::fill_from_extra(c_sys_call* routine, c_data* source, bo
   const std::string* names = source->elems<std::string>();
   for (int i = 0; i < source->nelem(); ++i) {
     if (names[i].empty()) continue;
-    const std::string name = upper(names[i]);
-    const s_ref_extra& handed = forwarded(name, err_never_happens);
+    const s_ref_extra& handed = forwarded(source, i, err_never_happens);
     // Here a keyword of the call beats one that is handed on.
-    const int slot = slot_of(name);
+    const int slot = slot_of(handed.name);
     if (slot < 0 || slots[slot]) continue;
     c_data* value = machine->un_ref(handed.ref);
     slots[slot] = value->is_meta() ? machine->un_meta(value, 0) : value;

@@ -290,7 +290,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   c_data* extra_source(const s_call& call, bool* strict, e_errno missing);
   void match_keywords(const s_call& call, const std::vector<std::string>& keywords, bool takes_more, const void* id,
                       int stamp);
-  const s_ref_extra& forwarded(const std::string& name, e_errno missing);
+  const s_ref_extra& forwarded(const c_data* names, int i, e_errno missing);
 
   // ---- calls of built-in routines (tq_builtin.cc) ----
   void call_builtin(const arch::t_rcode* pc, const arch::t_rcode* block, c_sys_call* routine, uint32_t self);
