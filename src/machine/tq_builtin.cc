@@ -145,7 +145,8 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
   } catch (...) {
     failed = routine;
     if (routine->form_only)  // values without elements are for nobody else
-      for (int i = 0; i < level.n_cells; ++i) level.cells[i]->reset_if_tmp();
+      for (int i = 0; i < level.n_cells; ++i)
+        if (level.cells[i]) level.cells[i]->reset_if_tmp();
     throw;
   }
   if (result) store(&level.result, result);
