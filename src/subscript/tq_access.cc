@@ -126,15 +126,16 @@ void c_access::read_field(c_data* structure, unsigned field, c_data* result) {
 }
 
 void c_access::read_form(c_data* structure, unsigned field, c_data* result) {
-  if (structure->nelem() == 1) {  // whose fields have no dimensions but their own
-    const c_data& proto = c_data::ms_strucs->values[structure->kind]->field(field).proto;
-    if (!proto.is_array()) return read_field(structure, field, result);
+  const c_data& proto = c_data::ms_strucs->values[structure->kind]->field(field).proto;
+  const bool is_one = structure->nelem() == 1;  // whose fields have no dimensions but their own
+  if (is_one && proto.is_array()) {
     result->free();
     result->create_array_desc(proto.desc);
     result->type = proto.type;
     result->kind = proto.kind;
     return;
   }
+  if (is_one && structure->is_array()) return read_field(structure, field, result);
   c_view view(structure);
   view.tag(field);
   view.describe(result);

@@ -248,7 +248,7 @@ void c_view::read(c_data* result) const {
 
 void c_view::describe(c_data* result) const {
   if (is_single() && type != c_data::STRUCT) return read(result);
-  result->free();
+  result->reset();
   if (!is_single()) {
     c_array_desc shape;
     shape.reform(unsigned(m_shape.size()), m_shape.data(), nelem());
