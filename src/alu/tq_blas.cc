@@ -3,6 +3,10 @@
 #include <cblas.h>
 #include <sys/mman.h>
 #include <algorithm>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
 #include "core/tq_util.h"
 
 namespace tq {
@@ -16,7 +20,7 @@ static bool can_map(size_t size) {
 static void check_room_for_buffer() {
   static bool has_buffer = false;
   if (has_buffer) return;
-  constexpr size_t size = size_t(160) << 20;
+  constexpr size_t size = size_t(136) << 20;
   if (!can_map(size)) {
     c_util::give_back();
     if (!can_map(size)) c_util::no_memory();
@@ -24,11 +28,32 @@ static void check_room_for_buffer() {
   has_buffer = true;
 }
 
+// Whether the system has n threads more. BLAS starts its own for the first large work, and ends the process when one is
+// refused.
+static bool can_start_threads(int n) {
+  bool all = true;
+  std::mutex gate;  // they live at the same time
+  gate.lock();
+  std::vector<std::thread> threads;
+  try {
+    while (n-- > 0) threads.emplace_back([&gate] { const std::lock_guard pass(gate); });
+  } catch (const std::system_error&) {
+    all = false;
+  }
+  gate.unlock();
+  for (std::thread& t : threads) t.join();
+  return all;
+}
+
 static int most_threads = 1;
 
 void prepare_blas(double work) {
   check_room_for_buffer();
-  const int n = work > 2e7 ? most_threads : 1;
+  int n = work > 1.2e8 ? most_threads : 1;  // matrices from about 500 x 500 on
+  if (n > 1) {
+    static const bool can_start = can_start_threads(n);
+    if (!can_start) n = 1;
+  }
   if (n != openblas_get_num_threads()) openblas_set_num_threads(n);
 }
 

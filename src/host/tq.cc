@@ -6,11 +6,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
 #include <new>
 #include <system_error>
 #include <thread>
-#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -43,25 +41,7 @@ void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::ma
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, size_t) noexcept { std::free(p); }
 
-// Whether the system has a thread for each processor. BLAS starts so many when it is loaded, and ends the process when
-// one is refused.
-static bool can_start_threads() {
-  bool all = true;
-  std::mutex gate;  // they live at the same time
-  gate.lock();
-  std::vector<std::thread> threads;
-  try {
-    for (unsigned n = std::thread::hardware_concurrency(); n > 0; --n)
-      threads.emplace_back([&gate] { const std::lock_guard pass(gate); });
-  } catch (const std::system_error&) {
-    all = false;
-  }
-  gate.unlock();
-  for (std::thread& t : threads) t.join();
-  return all;
-}
-
-// Whether each of them will get its buffer, too. BLAS never stops asking for one, so that the program would not end.
+// Whether each thread of BLAS will get its buffer. It never stops asking for one, so that the program would not end.
 // Where address space is limited, the interpreter takes up to ten gigabytes, and a thread a quarter of one.
 static bool can_map_buffers() {
   rlimit space;
@@ -78,10 +58,11 @@ int main(int argc, char** argv) {
   const bool is_complete = fs::exists(installation / "etc" / "font3.hf", failed);
   setenv("TQ_DIR", installation.c_str(), is_complete && !(known && !*known));
 
-  // The threads of BLAS wait by spinning, from the start and after each product. They shall soon give the processors
-  // back.
-  setenv("OPENBLAS_THREAD_TIMEOUT", "20", 0);
-  if (!can_map_buffers() || !can_start_threads()) setenv("OPENBLAS_NUM_THREADS", "1", 1);
+  // The threads of BLAS wait for each other by spinning. They shall soon give the processors back, since others may need
+  // them, such as the thread that they wait for.
+  setenv("GOMP_SPINCOUNT", "2000", 0);
+  if (!can_map_buffers())
+    for (const char* name : {"OPENBLAS_NUM_THREADS", "OMP_NUM_THREADS"}) setenv(name, "1", 1);
 
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";

@@ -152,10 +152,9 @@ void c_machine::thread_pool_reconfig() {
   const int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
   pool_reconfig(threads, std::clamp(field("CACHE_SIZE"), 8, 4096), std::max(field("TPOOL_MIN_ELTS"), 0),
                 std::max(field("TPOOL_MAX_ELTS"), 0));
-  // Unless the program has said how many, BLAS leaves a processor to others, as all its threads would wait for the one
-  // that has to share. Slaves, each of which does a part of the work, take one thread.
+  // Slaves, each of which does a part of the work, take one thread for BLAS unless the program has said how many.
   const bool is_default = threads == c_session::ms_host_info.ncpu;
-  set_blas_threads(!is_default ? threads : c_session::ms_slave ? 1 : threads > 3 ? threads - 1 : threads);
+  set_blas_threads(c_session::ms_slave && is_default ? 1 : threads);
   if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
 

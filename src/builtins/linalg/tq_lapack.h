@@ -44,14 +44,10 @@ template <class T, class A> auto pass(const real_only<A>& a) {
   else return std::tuple();
 }
 
-// About as many multiplications as a square matrix of an argument's size needs; small ones gain nothing by threads.
+// About as many multiplications as a square matrix of an argument's size needs.
 template <class A> double work_of(const A& a) {
-  if constexpr (requires { a.rows * a.columns; }) {
-    const double elements = double(a.rows) * a.columns;
-    return elements > 512 * 512 ? std::pow(elements, 1.5) : 0;
-  } else {
-    return 0;
-  }
+  if constexpr (requires { a.rows * a.columns; }) return std::pow(double(a.rows) * a.columns, 1.5);
+  else return 0;
 }
 
 // Some routines have other names for complex numbers.
