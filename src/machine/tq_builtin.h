@@ -1,7 +1,9 @@
 // What a built-in routine gets when it is called, its keyword list, and its row in the registry.
 #pragma once
+#include <algorithm>
 #include <initializer_list>
 #include <string>
+#include <string_view>
 #include <vector>
 #include "core/tq_data.h"
 #include "machine/tq_machine.h"
@@ -54,10 +56,19 @@ struct s_arg {
   static int key_pos(int i) { return -(i + 1); }
 };
 
+// Some routines look for keywords by halving the list.
+constexpr bool is_keyword_list(std::initializer_list<std::string_view> names) {
+  const auto is_lower = [](std::string_view name) {
+    return std::none_of(name.begin(), name.end(), [](char c) { return c >= 'A' && c <= 'Z'; });
+  };
+  return std::is_sorted(names.begin(), names.end()) && std::all_of(names.begin(), names.end(), is_lower);
+}
+
 // TQ_KEYWORDS(sf_round, l64) defines the keyword list of a built-in, in lower case and alphabetical order, and for each
 // keyword the name of its place in the list: a.key_set(k_l64). Where lists in one file share a name, the routine's own
 // is sf_round_key::k_l64.
 #define TQ_KEYWORDS(routine, ...)                               \
+  static_assert(is_keyword_list({TQ_FOR_EACH(TQ_KEYWORD_TEXT, __VA_ARGS__)}), "not in lower case and in order"); \
   namespace routine##_key {                                     \
     enum : int { TQ_FOR_EACH(TQ_KEYWORD_NUMBER, __VA_ARGS__) }; \
   }                                                             \

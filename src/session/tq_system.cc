@@ -4,12 +4,12 @@
 
 namespace tq {
 
-// A routine that is not there yet leaves its symbols null; calling it says so.
+// A row without its function does not link. Routines without keywords have no list.
 #define TQ_FUN(id, ...) \
-  [[gnu::weak]] void sf_##id(const s_arg& a); \
+  void sf_##id(const s_arg& a); \
   [[gnu::weak]] extern const char* const sf_##id##_keys[];
 #define TQ_PRO(id, ...) \
-  [[gnu::weak]] void sp_##id(const s_arg& a); \
+  void sp_##id(const s_arg& a); \
   [[gnu::weak]] extern const char* const sp_##id##_keys[];
 #include "session/tq_registry.def"
 #undef TQ_FUN
