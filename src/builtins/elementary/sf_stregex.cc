@@ -3,10 +3,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <vector>
 
 #include "builtins/elementary/tq_strings.h"
+#include "core/tq_signal.h"
 
 namespace tq {
 
@@ -56,6 +58,13 @@ bool is_too_long(const std::string& expression) {
   return false;
 }
 
+// Where the whole match and its groups begin and end. What took no part is at -1.
+struct s_places {
+  std::vector<regoff_t> starts, ends;
+  explicit s_places(size_t n) : starts(n), ends(n) {}
+  size_t size() const { return starts.size(); }
+};
+
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
@@ -66,16 +75,25 @@ public:
       regerror(status, &m_regex, reason, sizeof reason);
       throw c_error(err_internal, reason);
     }
+    m_regex.regs_allocated = REGS_FIXED;
   }
   ~c_regex() { regfree(&m_regex); }
   c_regex(const c_regex&) = delete;
   int n_groups() const { return int(m_regex.re_nsub); }
-  // Fills one record for the whole match and for each group wanted. What took no part is at -1.
-  bool match(const std::string& text, std::vector<regmatch_t>& found) const {
-    const int status = regexec(&m_regex, text.c_str(), found.size(), found.data(), 0);
-    if (status != 0 && status != REG_NOMATCH) throw c_error(err_internal, "");
-    if (status != 0) std::fill(found.begin(), found.end(), regmatch_t{-1, -1});
-    return status == 0;
+  // Each place where a match may begin can take as long as the rest of the text: long texts are searched in blocks of
+  // such places, so that Ctrl-C is heard.
+  bool match(const std::string& text, s_places& found) {
+    re_registers places{unsigned(found.size()), found.starts.data(), found.ends.data()};
+    const int64_t size = int64_t(strlen(text.c_str())), block = std::max<int64_t>((1 << 26) / (size + 1), 32);
+    for (int64_t at = 0; at <= size; at += block) {
+      check_interrupt();
+      const regoff_t match = re_search(&m_regex, text.c_str(), regoff_t(size), regoff_t(at),
+                                       regoff_t(std::min(block - 1, size - at)), &places);
+      if (match < -1) throw c_error(err_internal, "");
+      if (match >= 0) return true;
+    }
+    std::fill(found.starts.begin(), found.starts.end(), -1);
+    return false;
   }
 
 private:
@@ -83,7 +101,7 @@ private:
 };
 
 // Compiling takes longer than most matches: the last few expressions are kept, the latest at the end.
-const c_regex& compiled(const std::string& expression, int flags) {
+c_regex& compiled(const std::string& expression, int flags) {
   struct s_kept {
     std::string expression;
     int flags;
@@ -104,8 +122,8 @@ const c_regex& compiled(const std::string& expression, int flags) {
 
 }  // namespace
 
-static void test(const c_texts& texts, const c_regex& regex, c_data* result) {
-  std::vector<regmatch_t> none;
+static void test(const c_texts& texts, c_regex& regex, c_data* result) {
+  s_places none(0);
   uint8_t* matches = create_like<uint8_t>(result, texts.shape());
   for (const std::string& text : texts) *matches++ = regex.match(text, none);
 }
@@ -124,23 +142,23 @@ void sf_stregex(const s_arg& a) {
   c_data* const length_key = a.key(k_length);
   if (is_test ? extract || length_key || has_groups : extract && length_key) throw c_error(err_keyword_combination, "");
 
-  const c_regex& regex = compiled(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
+  c_regex& regex = compiled(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
   const c_texts texts(a, 0);
   if (is_test) return test(texts, regex, a.result);
 
-  std::vector<regmatch_t> found(has_groups ? 1 + size_t(regex.n_groups()) : 1);
+  s_places found(has_groups ? 1 + size_t(regex.n_groups()) : 1);
   c_data lengths;
   std::string* part = extract ? create_matches<std::string>(a.result, texts, has_groups, found.size()) : nullptr;
   int32_t* position = extract ? nullptr : create_matches<int32_t>(a.result, texts, has_groups, found.size());
   int32_t* length = length_key ? create_matches<int32_t>(&lengths, texts, has_groups, found.size()) : nullptr;
   for (const std::string& text : texts) {
     regex.match(text, found);
-    for (const regmatch_t& m : found) {
-      const bool is_found = m.rm_so >= 0;
-      if (position) *position++ = is_found ? m.rm_so : -1;
-      else if (is_found) part++->assign(text, size_t(m.rm_so), size_t(m.rm_eo - m.rm_so));
+    for (size_t i = 0; i < found.size(); ++i) {
+      const regoff_t start = found.starts[i], size = start < 0 ? -1 : found.ends[i] - start;
+      if (position) *position++ = start;
+      else if (start >= 0) part++->assign(text, size_t(start), size_t(size));
       else ++part;
-      if (length) *length++ = is_found ? m.rm_eo - m.rm_so : -1;
+      if (length) *length++ = size;
     }
   }
   if (length_key) s_arg::put(length_key, std::move(lengths));
