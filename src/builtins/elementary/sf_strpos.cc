@@ -28,7 +28,8 @@ void sf_strpos(const s_arg& a) {
   check_texts(a, 0);
   const std::string word = word_arg(a, 1);
   const int64_t position = a.count > 2 ? count_arg(a, 2) : 0;
-  const bool from_end = a.key_set(k_reverse_offset), backwards = a.key_set(k_reverse_search);
+  const bool backwards = a.key_set(k_reverse_search);
+  const bool from_end = a.key_set(k_reverse_offset) || (backwards && a.count < 3);
   const std::string reversed_word(word.rbegin(), word.rend());
   const c_texts texts(a, 0);
   int32_t* result = create_like<int32_t>(a.result, texts.shape());
