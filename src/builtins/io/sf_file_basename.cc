@@ -35,12 +35,15 @@ static std::string directory_of(const std::string& path) {
   const size_t last = path.find_last_not_of('/');
   if (last == std::string::npos) return path.empty() ? "." : "/";
   const size_t slash = path.rfind('/', last);
-  return slash == std::string::npos ? "." : path.substr(0, slash);
+  return slash == std::string::npos ? "." : slash == 0 ? "/" : path.substr(0, slash);
 }
 
 void sf_file_dirname(const s_arg& a) {
-  const char* end = a.key_set(k_mark_directory) ? "/" : "";
-  map_names(a, [&](const std::string& path) { return directory_of(path) + end; });
+  const bool is_marked = a.key_set(k_mark_directory);
+  map_names(a, [&](const std::string& path) {
+    const std::string directory = directory_of(path);
+    return is_marked && directory.back() != '/' ? directory + '/' : directory;
+  });
 }
 
 }  // namespace tq

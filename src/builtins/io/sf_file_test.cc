@@ -1,4 +1,6 @@
 // FILE_TEST: whether files exist and are what the keywords say.
+#include <algorithm>
+
 #include "builtins/io/tq_files.h"
 
 namespace tq {
@@ -29,12 +31,13 @@ static bool passes(const s_arg& a, const std::string& path) {
   return true;
 }
 
+// One answer for each name; for a pattern, whether any of its files passes.
 void sf_file_test(const s_arg& a) {
-  const std::vector<std::string> paths = find_files(texts_arg(a, 0), a.key_set(k_noexpand_path));
-  if (paths.size() < 2) return a.result->set_i4(!paths.empty() && passes(a, paths[0]));
-  a.result->create_vector(c_data::LONG, int32_t(paths.size()), c_data::no_zero);
-  int32_t* answer = a.result->elems<int32_t>();
-  for (const std::string& path : paths) *answer++ = passes(a, path);
+  const std::vector<std::string> names = texts_arg(a, 0);
+  int32_t* answer = create_like<int32_t>(a.result, a.args[0]->shape());
+  for (const std::string& name : names)
+    *answer++ = std::ranges::any_of(find_files({name}, a.key_set(k_noexpand_path)),
+                                    [&](const std::string& path) { return passes(a, path); });
 }
 
 }  // namespace tq
