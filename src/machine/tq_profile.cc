@@ -1,7 +1,6 @@
 // The profiler: calls and times of built-in routines, compiled routines and source lines, and its reports.
 #include <algorithm>
 #include <cstdarg>
-#include <filesystem>
 #include <fstream>
 #include "core/tq_clock.h"
 #include "io/tq_io.h"
@@ -170,9 +169,7 @@ void c_machine::print_prof(int kind, int sort, unsigned max_rows, int full_path)
 }
 
 void c_machine::ann_prof(const std::string& file) {
-  std::error_code none;
-  for (const auto& [path, id] : session->sources.names)
-    if (std::filesystem::equivalent(path, file, none)) throw c_error(err_can_not_open, file + ", which is a source");
+  session->refuse_source(file);
   std::ofstream out(file);
   if (!out) throw c_error(err_can_not_open, file);
   for (const auto& [path, id] : session->sources.names) {

@@ -104,6 +104,12 @@ void c_session::expand_path(const std::string& path, int flags, c_data* result, 
 
 // ---- files ----
 
+void c_session::refuse_source(const std::string& file) const {
+  std::error_code none;
+  for (const auto& [path, id] : sources.names)
+    if (std::filesystem::equivalent(path, file, none)) throw c_error(err_can_not_open, file + ", which is a source");
+}
+
 std::string c_session::file_find(const std::string& name, e_fatal mode, const std::string& path) {
   std::string file = name;
   if (!file.empty() && file.back() == '\r') file.pop_back();  // the line came from a DOS file

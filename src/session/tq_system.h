@@ -156,6 +156,7 @@ public:
   void expand_path(const std::string& path, int flags, c_data* result, c_data* count);
   std::string file_find(const std::string& name, e_fatal mode, const std::string& path);
   void add_source_file(const std::string& name, const std::string& path, int count);
+  void refuse_source(const std::string& file) const;  // before a listing or journal replaces what has been compiled
   void dlm_init();
   // Modules from number `first_free` on may lose a routine to one of the same name.
   void dlm_register(const std::string& file, int first_free = 1);
