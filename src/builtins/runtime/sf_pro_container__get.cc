@@ -10,7 +10,7 @@ namespace {
 t_objects of_classes(const s_arg& a, const c_object_list& list, const std::vector<std::string>& classes) {
   t_objects found;
   for (const uint32_t id : list) {
-    const auto is_one = [&](const std::string& name) { return a.machine->obj_isa(id, name) != 0; };
+    const auto is_one = [&](const std::string& name) { return a.machine->obj_isa(id, upper(name)) != 0; };
     if (std::any_of(classes.begin(), classes.end(), is_one)) found.push_back(id);
   }
   return found;

@@ -18,7 +18,7 @@ void sp_wait(const s_arg& a) {
   do {
     const double nap = std::min(left, longest_nap);
     if (c_window_system* const windows = c_window_system::get()) windows->wait(nullptr, 0, nap);
-    else c_clock::sleep(nap);
+    else if (nap > 0) c_clock::sleep(nap);
     left = seconds - double(c_clock::ticks() - start) * c_clock::ms_cvt;
   } while (left > 0 && !c_signal::sigint);
 }

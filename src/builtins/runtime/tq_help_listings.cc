@@ -20,8 +20,10 @@ void help_breakpoints(const s_help& h) {
   h.out->write_nl("Index\tLine\tFile");
   h.out->write_nl("-----\t----\t----");
   int index = 0;
-  for (const c_breakpoint& b : h.call.session->breakpoints)
-    h.out->write_nl(std::to_string(index++) + "\t" + std::to_string(b.line) + "\t" + b.file);
+  for (const c_breakpoint& b : h.call.session->breakpoints) {
+    if (b.in_use) h.out->write_nl(std::to_string(index) + "\t" + std::to_string(b.line) + "\t" + b.file);
+    ++index;
+  }
 }
 
 // The running routines, innermost first, for the caller's variable.
