@@ -1,5 +1,6 @@
 // The binary operators of the machine, on whatever operands it has.
 #include "alu/tq_alu.h"
+#include "convert/tq_convert.h"
 #include "machine/tq_machine.h"
 
 namespace tq {
@@ -54,8 +55,11 @@ static void binary_array(const s_bin_def& def, c_data* left, c_data* right, c_da
 
 // A text compared with a number: one that cannot be read as such is unequal to it, not an error.
 static bool is_readable(const c_data* text, e_type number) {
-  c_data read;
-  return text->value.sg->empty() || read.eval(number, text->value.sg->c_str(), 10) == err_last;
+  const char* const start = text->value.sg->c_str();
+  return !*start || with_type(number, [&](auto read) {
+    if constexpr (std::is_same_v<decltype(read), std::string>) return true;
+    else return c_cvt_util::read(start, read) != start;
+  });
 }
 
 // Two texts. One that grows, as in s = s + x + y, is copied once at most, and has room for what comes next.

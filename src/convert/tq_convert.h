@@ -71,25 +71,19 @@ void num_to_str(const std::complex<float>* v, std::string& text, const s_fmt_cod
 void num_to_str(const std::complex<double>* v, std::string& text, const s_fmt_code* item);
 void num_to_str(const std::string* v, std::string& text, const s_fmt_code* item);
 
-// One element from text, as free-format input and conversion read it. `used` (may be null) gets the characters taken.
-// Errors are thrown. T is any element type but STRING; base counts for integers.
+// Numbers in texts follow one rule, wherever they are read: blanks before them and whatever follows are passed over, "d"
+// is a letter of exponents too, and 0x begins hexadecimal digits. Integers are numbers whose decimals are cut off; they
+// begin with a digit or point, so that NaN and infinity are none.
 class c_cvt_util {
 public:
-  // Integers of 32 bits: what does not fit becomes the nearest value that does, before any narrower type cuts it.
-  static int32_t read_i4(const char* text, char** end, int base);
-  static uint32_t read_u4(const char* text, char** end, int base);
-
-  static e_errno str_to_num(const char* text, double& v, int* used = nullptr);
-  static e_errno str_to_num(const char* text, float& v, int* used = nullptr);
-  static e_errno str_to_num(const char* text, int64_t& v, int base, int* used = nullptr);
-  static e_errno str_to_num(const char* text, int32_t& v, int base, int* used = nullptr);
-  static e_errno str_to_num(const char* text, std::complex<double>& v, int* used = nullptr);
-  static e_errno str_to_num(const char* text, std::complex<float>& v, int* used = nullptr);
-  template <class T> static void str_to_num_throw(const char* text, T& v, int base = 10, int* used = nullptr);
+  // Reads one element of any type but STRING and returns its end. Where there is no number that is `text`, and v stays.
+  template <class T> static const char* read(const char* text, T& v);
+  // The same as a conversion: an empty text is 0, and one without a number an error.
+  template <class T> static void str_to_num_throw(const char* text, T& v);
 };
 
-// Formatted input: one element from the text by a format item.
-#define TQ_STR_TO_NUM(T) void str_to_num(const std::string& text, T* v, s_fmt_code* item, int* used);
+// Formatted input: one element from the text by a format item. `used` gets the characters taken.
+#define TQ_STR_TO_NUM(T) void str_to_num(const std::string& text, T* v, const s_fmt_code& item, int* used);
 TQ_STR_TO_NUM(uint8_t) TQ_STR_TO_NUM(int8_t) TQ_STR_TO_NUM(uint16_t) TQ_STR_TO_NUM(int16_t)
 TQ_STR_TO_NUM(uint32_t) TQ_STR_TO_NUM(int32_t) TQ_STR_TO_NUM(float) TQ_STR_TO_NUM(double)
 TQ_STR_TO_NUM(uint64_t) TQ_STR_TO_NUM(int64_t) TQ_STR_TO_NUM(std::complex<float>)

@@ -1,5 +1,5 @@
-// Numbers and strings of a program's text as values: the type of a literal, constants, and scalars read from any text.
-// Also the arrays of indices.
+// Numbers and strings of a program's text as values: the type of a literal, and constants. Also the arrays of
+// indices, and any scalar as an integer.
 #include <cstdlib>
 #include <string_view>
 #include "convert/tq_convert.h"
@@ -45,15 +45,6 @@ c_data::e_type c_data::int_type(const char* digits, int len, int base, int is_si
   throw c_error(err_number_too_big, std::string(digits, len));
 }
 
-// Reads an integer; false when the text has no digits. Types of up to 32 bits keep the low bits of a 32-bit number.
-template <class T>
-static bool read_int(const char* text, int base, T& v) {
-  char* end;
-  if constexpr (sizeof(T) == 8) v = std::is_signed_v<T> ? strtoll(text, &end, base) : strtoull(text, &end, base);
-  else v = std::is_signed_v<T> ? c_cvt_util::read_i4(text, &end, base) : c_cvt_util::read_u4(text, &end, base);
-  return end != text;
-}
-
 void c_data::add_const(e_type t, const char* text, int len, int base) {
   if (t == STRING) {
     set_sg(std::string(text, len));
@@ -63,32 +54,16 @@ void c_data::add_const(e_type t, const char* text, int len, int base) {
   create_scalar(t);
   value.word[0] = value.word[1] = 0;
   if (t == FLOAT || t == DOUBLE) {
-    eval(t, text, 0);
+    t == FLOAT ? c_cvt_util::read(text, value.f4) : c_cvt_util::read(text, value.f8);
     return;
   }
   if (too_big({text, size_t(len)}, base, t)) throw c_error(err_number_too_big, std::string(text, len));
   // A literal has no sign, so that every type can be read as its unsigned twin.
-  uint64_t v = 0;
-  if (len && !read_int(text, base, v)) throw c_error(err_invalid_conversion);
+  char* end;
+  uint64_t v = strtoull(text, &end, base);
+  if (len && end == text) throw c_error(err_invalid_conversion);
   if (ms_types[t].size < 8) v = std::min<uint64_t>(v, UINT32_MAX);
   std::memcpy(&value, &v, ms_types[t].size);
-}
-
-e_errno c_data::eval(e_type t, const char* text, int base) {
-  if (t == STRING) {
-    set_sg(text);
-    return err_last;
-  }
-  if (!ms_types[t].is_numeric) return err_invalid_type;
-  create_scalar(t);
-  value.word[0] = value.word[1] = 0;
-  return with_type(t, [&](auto element) {
-    using T = decltype(element);
-    T& v = *elems<T>();
-    if constexpr (std::is_integral_v<T>) return read_int(text, base, v) ? err_last : err_invalid_conversion;
-    else if constexpr (std::is_same_v<T, std::string>) return err_invalid_type;
-    else return c_cvt_util::str_to_num(text, v);
-  });
 }
 
 // ---- index arrays ----
@@ -120,6 +95,14 @@ static I from_real(const c_data* cell, double v, double low, double high) {
   return real_to_int<I>(v);
 }
 
+// Blank texts are 0 here.
+template <class I>
+static I from_text(const std::string& text) {
+  I v = 0;
+  if (text.find_first_not_of(" \t") != text.npos) c_cvt_util::str_to_num_throw(text.c_str(), v);
+  return v;
+}
+
 int32_t c_data::cvt_i4_conv() const {
   constexpr double low = -2147483648.0, high = 2147483647.0;
   switch (type) {
@@ -133,10 +116,7 @@ int32_t c_data::cvt_i4_conv() const {
     case LONG64: if (value.i8 == value.i4) return value.i4; break;
     case FLOAT: case COMPLEX: return from_real<int32_t>(this, value.f4, low, high);
     case DOUBLE: case DCOMPLEX: return from_real<int32_t>(this, value.f8, low, high);
-    case STRING: {
-      char* end;
-      return c_cvt_util::read_i4(value.sg->c_str(), &end, 10);
-    }
+    case STRING: return from_text<int32_t>(*value.sg);
     case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
     case UNDEFINED: throw c_error(err_undefined, this);
   }
@@ -155,10 +135,7 @@ uint32_t c_data::cvt_u4_conv() const {
     case ULONG64: case LONG64: if (value.u8 >> 32 == 0) return value.u4; break;
     case FLOAT: case COMPLEX: return from_real<uint32_t>(this, value.f4, 0, high);
     case DOUBLE: case DCOMPLEX: return from_real<uint32_t>(this, value.f8, 0, high);
-    case STRING: {
-      char* end;
-      return c_cvt_util::read_u4(value.sg->c_str(), &end, 10);
-    }
+    case STRING: return from_text<uint32_t>(*value.sg);
     case STRUCT: case POINTER: case OBJREF: throw c_error(err_invalid_type, this);
     case UNDEFINED: throw c_error(err_undefined, this);
   }

@@ -118,6 +118,7 @@ void format_finite(double v, c_data::e_type type, const s_fmt_code& item, std::s
   }
   if (precision < 0) precision = default_precision(type);
   switch (item.code) {
+    case t_code::fmt_i: fixed(v, 0, text); return text.pop_back();
     case t_code::fmt_e: return exponential(v, precision, text);
     case t_code::fmt_g: return general(v, precision, text);
     default: return fixed(v, precision, text);
@@ -141,6 +142,14 @@ void format_text(const s_fmt_code& item, std::string& text) {
   else text.insert(item.minus ? have : 0, width - have, ' ');
 }
 
+// The text of a number, which is not cut: where it is too long the blanks before it go first.
+void format_number_text(const s_fmt_code& item, std::string& text) {
+  const size_t width = size_t(std::max(item.width, 0));
+  if (width && text.size() > width) text.erase(0, text.find_first_not_of(' '));
+  if (width && text.size() > width) text.assign(width, '*');
+  format_text(item, text);
+}
+
 void check_code(const s_fmt_code& item) {
   if (item.code < t_code::fmt_i || item.code > t_code::fmt_a) throw c_error(err_internal);
 }
@@ -152,7 +161,7 @@ void format_element(const T& v, std::string& text, const s_fmt_code* given) {
   check_code(item);
   if (item.code == t_code::fmt_a) {
     format_element(v, text, nullptr);
-    return format_text(item, text);
+    return format_number_text(item, text);
   }
   if (item.code >= t_code::fmt_f) {
     if constexpr (std::is_same_v<T, float>) return format_real(v, type, item, text);
@@ -161,10 +170,9 @@ void format_element(const T& v, std::string& text, const s_fmt_code* given) {
   s_number n{type};
   if constexpr (std::is_floating_point_v<T>) {
     if (item.code == t_code::fmt_i && !(std::fabs(v) < 0x1p63)) {  // too large for integers, or no number
-      s_fmt_code real = item;
-      real.code = t_code::fmt_f;
-      real.precision = 0;
-      return format_real(v, type, real, text);
+      s_fmt_code wide = item;
+      if (wide.width < 0) wide.width = default_width(type, t_code::fmt_f);
+      return format_real(v, type, wide, text);
     }
     n.integer = real_to_int<int64_t>(v);
     n.binary = n.bits = uint64_t(n.integer);
@@ -256,13 +264,15 @@ void num_to_str(const std::string* v, std::string& text, const s_fmt_code* item)
     return format_text(*item, text);
   }
   if (item->code >= t_code::fmt_f) {
-    double real;
-    c_cvt_util::str_to_num(v->c_str(), real);
+    double real = 0;
+    c_cvt_util::read(v->c_str(), real);
     return format_real(real, c_data::STRING, *item, text);
   }
-  int64_t integer;
-  c_cvt_util::str_to_num(v->c_str(), integer, 0);
-  format_integer({c_data::STRING, integer, false, true, uint32_t(integer), uint32_t(integer)}, *item, text);
+  int64_t integer = 0;
+  c_cvt_util::read(v->c_str(), integer);
+  // Numbers of up to 32 bits show as many.
+  const uint64_t bits = integer == int32_t(integer) ? uint32_t(integer) : uint64_t(integer);
+  format_integer({c_data::STRING, integer, false, true, bits, bits}, *item, text);
 }
 
 }  // namespace tq

@@ -6,6 +6,8 @@
 #include <clocale>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
+#include <string_view>
 #include "convert/tq_convert.h"
 
 namespace tq {
@@ -91,104 +93,91 @@ double read_with_d(const char* text, const char** end) {
   return v;
 }
 
-e_errno outcome(const char* text, const char* end, int* used) {
-  if (end == text) return err_invalid_conversion;
-  if (used) *used = int(end - text);
-  return err_last;
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+
+// The integer of this size as type T. What does not fit into 64 bits, or 32 for all shorter types, becomes the nearest
+// value that does; the shorter types keep its low bits.
+template <class T>
+T limited(uint64_t size, bool is_negative) {
+  using t_word = std::conditional_t<sizeof(T) == 8, T, std::conditional_t<std::is_signed_v<T>, int32_t, uint32_t>>;
+  constexpr uint64_t most = std::numeric_limits<t_word>::max();
+  if constexpr (std::is_signed_v<T>) size = std::min(size, most + is_negative);
+  else if (size > most || size == UINT64_MAX) return T(most);
+  return T(is_negative ? -size : size);
+}
+
+// An integer that is written as a real number or in hexadecimal. All its digits count, unless it has an exponent.
+const char* read_other_integer(const char* first, uint64_t& size) {
+  const char* end;
+  const double real = read_with_d(first, &end);
+  const bool is_hexadecimal = first[0] == '0' && (first[1] == 'x' || first[1] == 'X');
+  const std::string_view exponents = is_hexadecimal ? "pP" : "eEdD";
+  if (std::find_first_of(first, end, exponents.begin(), exponents.end()) == end)
+    size = strtoull(first, nullptr, is_hexadecimal ? 16 : 10);
+  else size = real < 0x1p64 ? uint64_t(real) : UINT64_MAX;
+  return end;
+}
+
+template <class T>
+const char* read_integer(const char* text, T& v) {
+  const char* at = skip_blanks(text);
+  const bool is_negative = *at == '-';
+  if (is_negative || *at == '+') ++at;
+  if (!is_digit(*at) && *at != '.') return text;
+  const char* const first = at;
+  uint64_t size = 0;
+  for (; is_digit(*at); ++at) size = size * 10 + unsigned(*at - '0');
+  if (number_chars[static_cast<unsigned char>(*at)] && *at != '+' && *at != '-') {
+    at = read_other_integer(first, size);
+    if (at == first) return text;
+  } else if (at - first > 18) {
+    size = strtoull(first, nullptr, 10);
+  }
+  v = limited<T>(size, is_negative);
+  return at;
 }
 
 // A number, or a pair in parentheses whose comma may be missing.
 template <class T>
-e_errno read_complex(const char* text, std::complex<T>& v, int* used) {
+const char* read_complex(const char* text, std::complex<T>& v) {
   const char* at = skip_blanks(text);
-  bool pair = *at == '(';
-  if (pair) ++at;
+  const bool is_pair = *at == '(';
+  if (is_pair) ++at;
   const char* end;
   double re = read_with_d(at, &end), im = 0;
-  if (end == at) return err_invalid_conversion;
-  if (pair) {
+  if (end == at) return text;
+  if (is_pair) {
     at = skip_blanks(end);
     if (*at == ',') at = skip_blanks(at + 1);
     im = read_with_d(at, &end);
-    if (end == at || *skip_blanks(end) != ')') return err_invalid_conversion;
+    if (end == at) return text;
+    end = skip_blanks(end);
+    if (*end++ != ')') return text;
   }
   v = {T(re), T(im)};
-  return outcome(text, end, used);
-}
-
-// Any element type but STRING.
-template <class T>
-e_errno read_element(const char* text, T& v, int base, int* used) {
-  if constexpr (std::is_integral_v<T>) {
-    char* end;
-    if constexpr (std::is_same_v<T, int64_t>) v = strtoll(text, &end, base);
-    else if constexpr (std::is_same_v<T, uint64_t>) v = strtoull(text, &end, base);
-    else if constexpr (std::is_signed_v<T>) v = T(c_cvt_util::read_i4(text, &end, base));
-    else v = T(c_cvt_util::read_u4(text, &end, base));
-    return outcome(text, end, used);
-  } else {
-    return c_cvt_util::str_to_num(text, v, used);
-  }
+  return end;
 }
 
 }  // namespace
 
-int32_t c_cvt_util::read_i4(const char* text, char** end, int base) {
-  return int32_t(std::clamp<long long>(strtoll(text, end, base), INT32_MIN, INT32_MAX));
-}
-
-// A minus sign negates the number once it has been limited.
-uint32_t c_cvt_util::read_u4(const char* text, char** end, int base) {
-  int before = errno;
-  errno = 0;
-  unsigned long long v = strtoull(text, end, base);
-  bool too_big = errno == ERANGE;
-  errno = before;
-  bool negative = *skip_blanks(text) == '-';
-  if (negative) v = -v;
-  if (too_big || v > UINT32_MAX) return UINT32_MAX;
-  return negative ? -uint32_t(v) : uint32_t(v);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, double& v, int* used) {
-  const char* end;
-  v = read_with_d(text, &end);
-  return outcome(text, end, used);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, float& v, int* used) {
-  const char* end;
-  v = float(read_with_d(text, &end));
-  return outcome(text, end, used);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, int64_t& v, int base, int* used) {
-  return read_element(text, v, base, used);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, int32_t& v, int base, int* used) {
-  return read_element(text, v, base, used);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, std::complex<double>& v, int* used) {
-  return read_complex(text, v, used);
-}
-
-e_errno c_cvt_util::str_to_num(const char* text, std::complex<float>& v, int* used) {
-  return read_complex(text, v, used);
+template <class T>
+const char* c_cvt_util::read(const char* text, T& v) {
+  if constexpr (std::is_integral_v<T>) {
+    return read_integer(text, v);
+  } else if constexpr (std::is_floating_point_v<T>) {
+    const char* end;
+    const double real = read_with_d(text, &end);
+    if (end != text) v = T(real);
+    return end;
+  } else {
+    return read_complex(text, v);
+  }
 }
 
 template <class T>
-void c_cvt_util::str_to_num_throw(const char* text, T& v, int base, int* used) {
-  if (!*text) {
-    v = T();
-    if (used) *used = 0;
-    return;
-  }
-  T number;  // v keeps its value where there is none
-  const e_errno code = read_element(text, number, base, used);
-  if (code != err_last) throw c_error(code, std::string(text, strnlen(text, 60)));
-  v = number;
+void c_cvt_util::str_to_num_throw(const char* text, T& v) {
+  if (!*text) v = T();
+  else if (read(text, v) == text) throw c_error(err_invalid_conversion, std::string(text, strnlen(text, 60)));
 }
 
 namespace {
@@ -198,47 +187,32 @@ void convert(const T& read, c_data::e_type to, void* v) {
   c_data::cvt(type_of<T>(), 0, &read, to, 0, v);
 }
 
-// By the item the text is read as an integer of 64 bits, DOUBLE or STRING, and the result converted. Text without a
-// number is 0.
-void read_item(const std::string& text, c_data::e_type to, void* v, const s_fmt_code& item, int* used) {
-  int taken = 0;
+// By the item the text is read as an integer, DOUBLE or STRING, and the result converted. Text without a number is 0.
+template <class T>
+void read_item(const std::string& text, T* v, const s_fmt_code& item, int* used) {
+  size_t taken = 0;
+  const auto read = [&](auto n) {
+    taken = size_t(c_cvt_util::read(text.c_str(), n) - text.c_str());
+    convert(n, type_of<T>(), v);
+  };
   switch (item.code) {
-    case s_fmt_code::fmt_i: {
-      const auto read = [&](auto n) {
-        read_element(text.c_str(), n, 10, &taken);
-        convert(n, to, v);
-      };
-      if (to == c_data::ULONG64) read(uint64_t());
-      else read(int64_t());
-      break;
-    }
-    case s_fmt_code::fmt_f: case s_fmt_code::fmt_d: case s_fmt_code::fmt_e: case s_fmt_code::fmt_g: {
-      double n;
-      c_cvt_util::str_to_num(text.c_str(), n, &taken);
-      convert(n, to, v);
-      break;
-    }
+    case s_fmt_code::fmt_i: read(std::conditional_t<std::is_integral_v<T>, T, int64_t>()); break;
+    case s_fmt_code::fmt_f: case s_fmt_code::fmt_d: case s_fmt_code::fmt_e: case s_fmt_code::fmt_g: read(double()); break;
     case s_fmt_code::fmt_a:
-      taken = int(text.size());
-      convert(item.width > 0 ? text.substr(0, size_t(item.width)) : text, to, v);
+      taken = text.size();
+      convert(item.width > 0 ? text.substr(0, size_t(item.width)) : text, type_of<T>(), v);
       break;
     default: throw c_error(err_internal);
   }
-  *used = item.width > 0 ? item.width : taken;
-}
-
-template <class T>
-void read_formatted(const std::string& text, T* v, const s_fmt_code* item, int* used) {
-  if (item) return read_item(text, type_of<T>(), v, *item, used);
-  if constexpr (std::is_same_v<T, std::string>) *v = text;
-  else if (read_element(text.c_str(), *v, 10, used) != err_last) throw c_error(err_read_error);
+  *used = item.width > 0 ? item.width : int(taken);
 }
 
 }  // namespace
 
 #define TQ_READER(T) \
-  template void c_cvt_util::str_to_num_throw(const char*, T&, int, int*); \
-  void str_to_num(const std::string& text, T* v, s_fmt_code* item, int* used) { read_formatted(text, v, item, used); }
+  template const char* c_cvt_util::read(const char*, T&); \
+  template void c_cvt_util::str_to_num_throw(const char*, T&); \
+  void str_to_num(const std::string& text, T* v, const s_fmt_code& item, int* used) { read_item(text, v, item, used); }
 TQ_READER(uint8_t)
 TQ_READER(int8_t)
 TQ_READER(uint16_t)
@@ -253,8 +227,8 @@ TQ_READER(std::complex<float>)
 TQ_READER(std::complex<double>)
 #undef TQ_READER
 
-void str_to_num(const std::string& text, std::string* v, s_fmt_code* item, int* used) {
-  read_formatted(text, v, item, used);
+void str_to_num(const std::string& text, std::string* v, const s_fmt_code& item, int* used) {
+  read_item(text, v, item, used);
 }
 
 }  // namespace tq

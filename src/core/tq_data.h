@@ -322,7 +322,6 @@ public:
   // ---- literals and text ----
   static e_type int_type(const char* digits, int len, int base, int is_signed, int start);
   void add_const(e_type t, const char* text, int len, int base);
-  e_errno eval(e_type t, const char* text, int base);  // err_last on success
   std::ostream& print(std::ostream& os) const;
   std::ostream& dump_stat(std::ostream& os) const;
 

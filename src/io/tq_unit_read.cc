@@ -1,8 +1,5 @@
 // Text from a unit into the elements of variables: free format and under a compiled format.
 #include <algorithm>
-#include <cctype>
-#include <cstdlib>
-#include <cstring>
 
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
@@ -21,54 +18,7 @@ const char* word_end(const char* text) {
 [[noreturn]] void refuse(const char* text) {
   const char* end = word_end(text);
   while (is_blank(*text)) ++text;
-  throw c_error(err_invalid_conversion, std::string(text, end));
-}
-
-// Reads a number and returns its end, which is `text` when there is none.
-template <class T>
-const char* parse(const char* text, T& v) {
-  if constexpr (std::is_floating_point_v<T>) {
-    int used = 0;
-    c_cvt_util::str_to_num(text, v, &used);
-    return text + used;
-  } else {
-    char* end;
-    if constexpr (std::is_same_v<T, int64_t>) v = strtoll(text, &end, 10);
-    else if constexpr (std::is_same_v<T, uint64_t>) v = strtoull(text, &end, 10);
-    else if constexpr (std::is_signed_v<T>) v = T(c_cvt_util::read_i4(text, &end, 10));
-    else v = T(c_cvt_util::read_u4(text, &end, 10));
-    // Of a real number the decimals are cut off, and its exponent counts.
-    if (end == text || !*end || !strchr(".eEdD", *end)) return end;
-    double real;
-    const char* const real_end = parse(text, real);
-    if (std::any_of(static_cast<const char*>(end), real_end, [](unsigned char c) { return isalpha(c); })) v = real_to_int<T>(real);
-    return real_end;
-  }
-}
-
-// (real, imaginary), where the comma may be missing, or a real number alone.
-template <class T>
-const char* parse(const char* text, std::complex<T>& v) {
-  const char* at = text;
-  const auto skip = [&](char c) {
-    while (is_blank(*at)) ++at;
-    return *at == c ? ++at, true : false;
-  };
-  const auto part = [&] {
-    T number;
-    const char* end = parse(at, number);
-    if (end == at) refuse(text);
-    at = end;
-    return number;
-  };
-  const bool is_pair = skip('(');
-  const T re = part();
-  v = re;
-  if (!is_pair) return at;
-  skip(',');
-  v = {re, part()};
-  if (!skip(')')) refuse(text);
-  return at;
+  throw c_error(err_invalid_conversion, std::string(text, std::min<size_t>(end - text, 60)));
 }
 
 }  // namespace
@@ -90,10 +40,8 @@ void c_file_unit::read_free(T& v) {
       adv_read_pos(n);
       return;
     }
-    T number;
-    const char* end = parse(text, number);
+    const char* const end = c_cvt_util::read(text, v);
     if (end == text) refuse(text);
-    v = number;
     adv_read_pos(end - text);
   }
 }
@@ -129,7 +77,7 @@ void c_file_unit::read_field(T& v, c_format* format) {
   int64_t n = item->width > 0 ? item->width : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
   int used = 0;
-  str_to_num(std::string(text, n), &v, item, &used);
+  str_to_num(std::string(text, n), &v, *item, &used);
   adv_read_pos(used ? used : left);
 }
 

@@ -172,7 +172,7 @@ void c_session::run_command(const std::string& line) {
       return;
     case cmd_skip: {
       int n = 1;
-      if (!words.empty() && c_cvt_util::str_to_num(words[0].c_str(), n, 10) != err_last)
+      if (!words.empty() && c_cvt_util::read(words[0].c_str(), n) == words[0].c_str())
         throw c_error(err_read_error);
       return machine->skip(n);
     }

@@ -81,8 +81,9 @@ const std::string& c_getopt::get_string_opt(const std::string& name) const {
 }
 
 int c_getopt::s2i(const std::string& text) {
-  char* end;
-  return c_cvt_util::read_i4(text.c_str(), &end, 10);
+  int n = 0;
+  c_cvt_util::read(text.c_str(), n);
+  return n;
 }
 
 }  // namespace tq

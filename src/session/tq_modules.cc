@@ -72,9 +72,8 @@ private:
     routines.push_back(r);
   }
   int number(const std::string& word) const {
-    char* end;
-    const int n = c_cvt_util::read_i4(word.c_str(), &end, 10);
-    if (end == word.c_str()) fail("invalid number: " + word);
+    int n = 0;
+    if (c_cvt_util::read(word.c_str(), n) == word.c_str()) fail("invalid number: " + word);
     return n;
   }
   std::string m_path;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <clocale>
 #include <cmath>
 #include <limits>
@@ -45,9 +46,9 @@ T as(S v) {
 }
 
 template <class T>
-T number(const char* s, int base = 10) {
+T number(const char* s) {
   T v{};
-  c_cvt_util::str_to_num_throw(s, v, base);
+  c_cvt_util::str_to_num_throw(s, v);
   return v;
 }
 
@@ -89,7 +90,8 @@ TEST(NumberText, FormatItems) {
       {text(int8_t(-1), s_item(f::fmt_o, 0)), "37777777777"},
       {text(-1.0, s_item(f::fmt_z)), "************"},
       {text(-1e10f, s_item(f::fmt_i, 0)), "-10000000000"},
-      {text(1e20, s_item(f::fmt_i, 23)), " 100000000000000000000."},
+      {text(1e20, s_item(f::fmt_i, 23)), "  100000000000000000000"},
+      {text(-1e20, s_item(f::fmt_i, 0)), "-100000000000000000000"},
       {text(std::nan(""), s_item(f::fmt_i, 5)), "  NaN"},
       {text(std::string("3000000000"), s_item(f::fmt_i)), "  3000000000"},
       {text(1234.5678, s_item(f::fmt_f, 10, 2)), "   1234.57"},
@@ -104,8 +106,12 @@ TEST(NumberText, FormatItems) {
       {text(-inf, s_item(f::fmt_f, 5, 1)), "*****"},
       {text(float(inf), s_item(f::fmt_g, 6)), "   Inf"},
       {text(1.5, s_item(f::fmt_a, 20)), "           1.5000000"},
-      {text(1.5, s_item(f::fmt_a, 5)), "     "},
+      {text(1.5, s_item(f::fmt_a, 5)), "*****"},
+      {text(-5, s_item(f::fmt_a, 3)), " -5"},
       {text(std::string("0x1F"), s_item(f::fmt_i)), "          31"},
+      {text(std::string("08"), s_item(f::fmt_i, 2)), " 8"},
+      {text(std::string("-1"), s_item(f::fmt_z, 0)), "ffffffff"},
+      {text(std::string("99999999999"), s_item(f::fmt_z, 0)), "174876e7ff"},
       {text(std::string("abc"), s_item(f::fmt_f, 8, 2)), "    0.00"},
       {text(std::string("abc"), s_item(f::fmt_a, 5).with_minus()), "abc  "}};
   for (auto& [have, expected] : cases) EXPECT_EQ(have, expected);
@@ -131,7 +137,14 @@ TEST(NumberText, ReadsNumbersWhateverTheLocale) {
   EXPECT_EQ(number<int32_t>("99999999999999999999"), INT32_MAX);
   EXPECT_EQ(number<uint32_t>("-4294967295"), 1u);
   EXPECT_EQ(number<uint32_t>("-99999999999999999999"), UINT32_MAX);
-  EXPECT_EQ(number<int32_t>("0x1f", 0), 31);
+  const std::pair<const char*, int64_t> integers[] = {
+      {"", 0}, {" 08x", 8}, {"+.5", 0}, {"-4.9", -4}, {"1e5", 100000}, {"2.5D+2", 250}, {"7e", 7}, {"5e-1", 0}, {"-0x1F", -31},
+      {"1-2", 1}, {"9223372036854775807.5", INT64_MAX}, {"-9223372036854775808", INT64_MIN}, {"1e99", INT64_MAX}};
+  for (auto [s, v] : integers) {
+    EXPECT_EQ(number<int64_t>(s), v) << s;
+    EXPECT_EQ(number<int32_t>(s), std::clamp<int64_t>(v, INT32_MIN, INT32_MAX)) << s;
+  }
+  for (const char* s : {"nan", "inf", " ", ".", "-", "- 1", "e5", "x10"}) EXPECT_THROW(number<int32_t>(s), c_error) << s;
   using c = std::complex<double>;
   EXPECT_EQ(number<c>(" ( 1d0 2d0 ) x"), c(1, 2));
   EXPECT_EQ(number<c>("3"), c(3, 0));
@@ -142,13 +155,13 @@ TEST(NumberText, FormattedInput) {
   int used = -1;
   auto read = [&used](const char* s, s_item item) {
     double v = -1;
-    str_to_num(s, &v, &item, &used);
+    str_to_num(s, &v, item, &used);
     return v;
   };
   EXPECT_EQ(read("  -12", {f::fmt_i, 5}), -12);
   EXPECT_EQ(used, 5);
   EXPECT_EQ(read("12.7", {f::fmt_i}), 12);
-  EXPECT_EQ(used, 2);
+  EXPECT_EQ(used, 4);
   EXPECT_EQ(read("abc", {f::fmt_i}), 0);
   EXPECT_EQ(used, 0);
   EXPECT_EQ(read("0.1", {f::fmt_f}), 0.1);
@@ -156,8 +169,9 @@ TEST(NumberText, FormattedInput) {
   EXPECT_EQ(read("12345", {f::fmt_a, 3}), 123);
   EXPECT_THROW(read("x", {f::fmt_a}), c_error);
   EXPECT_THROW(read("1", {f::fmt_z}), c_error);
-  int v;
-  EXPECT_THROW(str_to_num("x", &v, nullptr, &used), c_error);
+  int32_t v;
+  str_to_num("3000000000", &v, s_item(f::fmt_i), &used);
+  EXPECT_EQ(v, INT32_MAX);
 }
 
 TEST(Conversion, RealNumbersAreCutThroughTheirIntermediateIntegers) {
