@@ -487,6 +487,7 @@ public:
   void def_end();
   void forget();  // the definition, when nobody uses it
   const c_struct_field& field(unsigned i) const;  // checks the number
+  int64_t data_size() const;                      // of all fields without the gaps between them
 
 private:
   c_mangle m_mangle;

@@ -112,6 +112,16 @@ const c_struct_field& c_struct_desc::field(unsigned i) const {
   throw c_error(err_range, "field " + std::to_string(int(i)) + ", last is " + std::to_string(int(fields.size()) - 1));
 }
 
+int64_t c_struct_desc::data_size() const {
+  int64_t bytes = 0;
+  for (const c_struct_field& field : fields) {
+    const c_data& form = field.proto;
+    bytes += form.nelem() * (form.type == c_data::STRUCT ? c_data::ms_strucs->values[form.kind]->data_size()
+                                                          : int64_t(c_data::ms_types[form.type].size));
+  }
+  return bytes;
+}
+
 // The number stays taken: code may remember it.
 void c_struct_desc::forget() {
   for (const c_struct_field& field : fields)

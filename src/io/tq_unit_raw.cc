@@ -36,8 +36,12 @@ static void reverse_bytes(c_data::e_type type, void* data, int64_t n) {
   for (; n > 0; --n, p += size) std::reverse(p, p + size);
 }
 
-static void check_plain(c_data::e_type type) {
-  if (!c_data::ms_types[type].is_numstr) throw c_error(err_internal);
+// Refuses a value of this form that holds heap variables, whose numbers mean nothing in a file.
+static void check_plain(const c_data& form, const c_data* value) {
+  if (form.type == c_data::POINTER) throw c_error(err_pointer_not_allowed, value);
+  if (form.type == c_data::OBJREF) throw c_error(err_object_not_allowed, value);
+  if (form.type != c_data::STRUCT) return;
+  for (const c_struct_field& field : c_data::ms_strucs->values[form.kind]->fields) check_plain(field.proto, value);
 }
 
 // Calls f for every run of elements of one type.
@@ -47,7 +51,6 @@ static void for_runs(c_data* value, F&& f) {
   c_data_s11n::s_elem e;
   e.mode = c_data_s11n::keep_complex;
   while (walk.next(e)) {
-    check_plain(e.type);
     f(e);
     if (e.flags & c_data_s11n::last) break;
   }
@@ -55,18 +58,17 @@ static void for_runs(c_data* value, F&& f) {
 
 // How many numbers a structure consists of when nothing else lies in it, not even a gap; otherwise 0.
 static int64_t packed_numbers(const c_struct_desc& layout) {
-  int64_t count = 0, bytes = 0;
+  if (layout.data_size() != layout.size) return 0;
+  int64_t count = 0;
   for (const c_struct_field& field : layout.fields) {
     const c_data& form = field.proto;
     const bool is_struct = form.type == c_data::STRUCT;
-    if (!is_struct && (!c_data::ms_types[form.type].is_numstr || form.type == c_data::STRING)) return 0;
-    const c_struct_desc* inner = is_struct ? c_data::ms_strucs->values[form.kind] : nullptr;
-    const int64_t numbers = inner ? packed_numbers(*inner) : 1;
+    const int64_t numbers = is_struct ? packed_numbers(*c_data::ms_strucs->values[form.kind])
+                                      : int64_t(c_data::ms_types[form.type].is_numeric);
     if (!numbers) return 0;
     count += numbers * form.nelem();
-    bytes += int64_t(inner ? inner->size : c_data::ms_types[form.type].size) * form.nelem();
   }
-  return bytes == layout.size ? count : 0;
+  return count;
 }
 
 // Structures that are packed numbers are moved by f as one block, unless bytes are swapped. False if they are not.
@@ -105,6 +107,7 @@ void c_file_unit::move_run(int size, int count, F&& f) {
 
 void c_file_unit::write(int n, c_data** values) {
   check_write();
+  for (int i = 0; i < n; ++i) check_plain(*values[i], values[i]);
   std::string swapped;
   for (int i = 0; i < n; ++i) {
     if (move_packed(*this, values[i], [&](const char* data, int64_t bytes) { writeu(data, bytes); })) continue;
@@ -131,6 +134,7 @@ void c_file_unit::write(int n, c_data** values) {
 // Strings are read into the length that they have.
 void c_file_unit::read(int n, c_data** values) {
   check_read();
+  for (int i = 0; i < n; ++i) check_plain(*values[i], values[i]);
   for (int i = 0; i < n; ++i) {
     if (move_packed(*this, values[i], [&](char* data, int64_t bytes) { read(data, bytes); })) continue;
     for_runs(values[i], [&](c_data_s11n::s_elem& e) {

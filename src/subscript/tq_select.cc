@@ -167,19 +167,21 @@ void c_machine::lhs_sel(c_data* sel, c_data* value) {
 
 // ---- records of files ----
 
+// The file's unit, at the place of the record.
 static c_file_unit* record_unit(const c_machine* machine, const c_data* file, int64_t record) {
   if (record < 0) throw c_error(err_range, file);
   if (!c_data::ms_types[file->type].is_numeric) throw c_error(err_not_implemented, "assoc for non-numeric types");
-  return machine->session->get_file_unit(file->value.file.unit);
+  c_file_unit* const unit = machine->session->get_file_unit(file->value.file.unit);
+  unit->set_pos(file->value.file.offset + record * c_data::ms_types[file->type].size * file->desc->nelem);
+  return unit;
 }
 
 void c_machine::assoc_rhs(c_data* file, int64_t record, c_data* result) {
   c_file_unit* unit = record_unit(this, file, record);
-  const int64_t size = int64_t(c_data::ms_types[file->type].size) * file->desc->nelem;
   c_data value(c_data::seg_temp);
   value.create_array(file->type, file->desc, c_data::zero);
-  unit->set_pos(file->value.file.offset + record * size);
-  unit->read(value.data(), size);
+  c_data* target = &value;
+  unit->read(1, &target);
   result->assign(&value);
 }
 
@@ -187,10 +189,7 @@ void c_machine::assoc_lhs(c_data* file, int64_t record, c_data* value) {
   if (record < 0) throw c_error(err_range, file);
   if (value->type != file->type) throw c_error(err_invalid_type, value);
   if (value->nelem() != file->desc->nelem) throw c_error(err_size_mismatch);
-  c_file_unit* unit = record_unit(this, file, record);
-  const int64_t size = int64_t(c_data::ms_types[file->type].size) * file->desc->nelem;
-  unit->set_pos(file->value.file.offset + record * size);
-  unit->writeu(value->data(), size);
+  record_unit(this, file, record)->write(1, &value);
 }
 
 }  // namespace tq

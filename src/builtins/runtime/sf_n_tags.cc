@@ -1,4 +1,4 @@
-// N_TAGS(structure): the number of its fields, or its size in bytes.
+// N_TAGS(structure): the number of its fields, or its size in bytes, with or without gaps.
 #include "builtins/tq_args.h"
 #include "session/tq_system.h"
 
@@ -10,7 +10,8 @@ void sf_n_tags(const s_arg& a) {
   const c_data* v = a.args[0];
   if (v->type != c_data::STRUCT) return a.result->set_i4(0);
   const c_struct_desc* d = a.session->structures.values[v->kind];
-  a.result->set_i4(chosen_key(a, {k_data_length, k_length}) >= 0 ? d->size : int32_t(d->fields.size()));
+  const int size = chosen_key(a, {k_data_length, k_length});
+  a.result->set_i4(int32_t(size == k_length ? d->size : size == k_data_length ? d->data_size() : int64_t(d->fields.size())));
 }
 
 }  // namespace tq
