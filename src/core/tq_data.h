@@ -504,9 +504,10 @@ public:
     void* data = nullptr;
     int count = 0;
     c_data::e_type type = c_data::UNDEFINED;
-    int mode = 0;   // set by the caller
-    int flags = 0;  // events of this record
-    int ends = 0;   // structures that end with it
+    int mode = 0;    // set by the caller
+    int flags = 0;   // events of this record
+    int begins = 0;  // structures that begin with it
+    int ends = 0;    // structures that end with it
     unsigned struct_id = 0;
   };
 

@@ -25,7 +25,7 @@ static void scalar_run(c_data_s11n::s_elem& e, c_data::e_type t, void* p) {
 }
 
 bool c_data_s11n::next(s_elem& e) {
-  e.flags = e.ends = 0;
+  e.flags = e.begins = e.ends = 0;
   if (!started) {
     started = true;
     if (!root->is_defined()) throw c_error(err_undefined, root);
@@ -64,6 +64,7 @@ void c_data_s11n::find_run(s_elem& e) {
     if (!level.begun) {
       level.begun = true;
       e.flags |= struct_begins;
+      ++e.begins;
       e.struct_id = level.struct_id;
     }
     char* p = level.base + field.offset;

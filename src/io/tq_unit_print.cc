@@ -94,7 +94,7 @@ void c_file_unit::write_free(int n, c_data** values) {
       if ((before & c_data_s11n::array_data) && column) write();
       if (before & c_data_s11n::plane_ends) write();
       before = e.flags;
-      if (e.flags & c_data_s11n::struct_begins) put_value("{", 0);
+      if (e.flags & c_data_s11n::struct_begins) put_value(std::string(e.begins, '{'), 0);
       write_run(e, i == 0);
       if (e.flags & c_data_s11n::struct_ends) put_value(std::string(e.ends, '}'), 0);
       if (e.flags & c_data_s11n::last) break;
