@@ -45,6 +45,13 @@ public:
     set_appending(true);
     return true;
   }
+  // To look for more is not to move: what is written next is still appended.
+  bool at_end() override {
+    const bool is_appending = m_appending;
+    const bool is_end = c_stream::at_end();
+    set_appending(is_appending);
+    return is_end;
+  }
   int64_t size() override {
     struct stat info;
     if (!m_seekable || fstat(m_fd, &info) != 0) return 0;
@@ -179,7 +186,6 @@ c_stream& c_stream::standard_input() {
 
 int64_t c_stream::take(char* data, size_t n, int64_t place) {
   const int64_t got = get(data, n, place);
-  m_ran_out = got == 0;
   m_failed = got < 0;
   return std::max<int64_t>(got, 0);
 }
@@ -202,7 +208,7 @@ bool c_stream::fill() {
 size_t c_stream::read(void* data, size_t n) {
   char* to = static_cast<char*>(data);
   size_t done = 0;
-  m_ran_out = m_failed = false;
+  m_failed = false;
   while (done < n) {
     if (m_writing || m_at == m_end) {
       // Large amounts go straight to their place.
@@ -227,7 +233,7 @@ size_t c_stream::read(void* data, size_t n) {
 
 bool c_stream::read_line(std::string& line) {
   line.clear();
-  m_ran_out = m_failed = false;
+  m_failed = false;
   bool found = false;
   for (;;) {
     if ((m_writing || m_at == m_end) && !fill()) return found;
@@ -245,10 +251,7 @@ bool c_stream::read_line(std::string& line) {
 }
 
 bool c_stream::at_end() {
-  const bool ran_out = m_ran_out;
-  const bool more = (!m_writing && m_at < m_end) || fill();
-  m_ran_out = ran_out;
-  return !more;
+  return (m_writing || m_at == m_end) && !fill();
 }
 
 // ---- writing ----
@@ -276,7 +279,6 @@ void c_stream::start_writing() {
   m_begin += m_at;
   m_at = m_end = 0;
   m_writing = true;
-  m_ran_out = false;
 }
 
 size_t c_stream::write_slow(const char* data, size_t n) {
@@ -301,7 +303,7 @@ bool c_stream::seek(int64_t position) {
 }
 
 void c_stream::start_at(int64_t position) {
-  m_writing = m_ran_out = m_failed = false;
+  m_writing = m_failed = false;
   m_begin = position;
   m_at = m_end = 0;
   m_fill = first_fill;

@@ -46,9 +46,8 @@ public:
   virtual bool append() { return seek(size()); }
   virtual int64_t size() = 0;
   virtual bool truncate() { return false; }  // cuts a file at the position
-  bool at_end();                        // looks for more
-  bool ran_out() const { return m_ran_out; }  // the last read found the end
-  bool failed() const { return m_failed; }    // the last read failed for another reason than the end
+  virtual bool at_end();                    // looks for more
+  bool failed() const { return m_failed; }  // the last read failed for another reason than the end
 
 protected:
   explicit c_stream(size_t capacity) : m_capacity(capacity) {}
@@ -73,7 +72,6 @@ private:
   size_t m_at = 0;             // in the buffer
   size_t m_end = 0;            // bytes in the buffer while reading
   bool m_writing = false;      // the buffer holds m_at bytes that are still to be written
-  bool m_ran_out = false;
   bool m_failed = false;
 };
 

@@ -209,16 +209,14 @@ int64_t c_file_unit::get_size() {
   return m->kind <= std_out ? 0 : m->io->size();
 }
 
-// A file open for both directions is at its end only after a read has found it.
 int c_file_unit::eof() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   switch (m->kind) {
-    case file_read: case gzip_read: case string_read: {
+    case file_read: case file_update: case gzip_read: case string_read: {
       const bool end = m->io->at_end();
       check_transfer();
       return end;
     }
-    case file_update: return m->io->ran_out();
     default: return 0;
   }
 }
