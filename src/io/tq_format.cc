@@ -228,7 +228,15 @@ c_format::c_format(const std::string& text) : m_items(compiled(text)) {
     has_data |= is_data(item);
     has_dollar |= item.code == f::fmt_dollar;
   }
+  repeats_data = std::any_of(m_items->begin() + restart(), m_items->end(), is_data);
   start();
+}
+
+// Where a format goes on that starts over: at its last group, else at its first item.
+int c_format::restart() const {
+  for (int last = int(m_items->size()) - 1; last > 0; --last)
+    if ((*m_items)[last].code == f::fmt_close) return (*m_items)[last].link;
+  return 0;
 }
 
 void c_format::start() {
@@ -251,9 +259,7 @@ s_fmt_code* c_format::next(e_revert mode) {
   for (++m_at;;) {
     if (m_at >= n) {
       if (mode == no_revert) return nullptr;
-      int last = n - 1;
-      while (last > 0 && items[last].code != f::fmt_close) --last;
-      m_at = items[last].code == f::fmt_close ? items[last].link : 0;
+      m_at = restart();
       clear_from(m_at);
       reverted = true;
     }

@@ -15,15 +15,18 @@ public:
   explicit c_format(const std::string& text);  // error 62 with the reason
   c_format(c_format&&) = default;
   void start();  // before each transfer
-  // The next item that is no parenthesis, or null. Starting over goes back to the last group, or to the first item.
+  // The next item that is no parenthesis, or null.
   s_fmt_code* next(e_revert mode);
   static bool is_data(const s_fmt_code& item) { return item.code <= s_fmt_code::fmt_a; }
 
   bool reverted = false;  // the last call of next() started over
   bool has_data = false;
+  bool repeats_data = false;  // starting over leads to an item for data
   bool has_dollar = false;
 
 private:
+  int restart() const;
+
   boost::local_shared_ptr<std::vector<s_fmt_code>> m_items;
   int m_at = -1;
 };

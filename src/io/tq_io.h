@@ -32,6 +32,7 @@ public:
   void open(const std::string* text, e_mode kind); // a string unit
   void close();
   void reset();
+  void keep_width(unsigned width);  // breaks the lines of formats too
   bool is_open() const;
   e_mode kind() const;
 

@@ -69,6 +69,7 @@ void c_file_unit::s_stream::reset() {
   line.clear();
   at = 0;
   held = 0;
+  keeps_width = false;
   lost = false;
 }
 
@@ -87,6 +88,11 @@ void c_file_unit::reset() {
   column = 0;
   transfer_count = byte_count = 0;
   name.clear();
+}
+
+void c_file_unit::keep_width(unsigned columns) {
+  width = columns;
+  m->keeps_width = true;
 }
 
 bool c_file_unit::is_open() const { return m->kind != closed; }

@@ -22,6 +22,7 @@ struct c_file_unit::s_stream {
   std::string line;    // being consumed by reads, from `at` on
   size_t at = 0;
   int held = 0;        // s_hold
+  bool keeps_width = false;
   bool lost = false;   // output failed where nobody could be told
 
   void reset();

@@ -1,4 +1,6 @@
 // Values as text on a unit: free format and under a compiled format.
+#include <climits>
+
 #include "core/tq_signal.h"
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
@@ -104,11 +106,9 @@ void c_file_unit::write_free(int n, c_data** values) {
 
 // ---- under a format ----
 
-// Performs the items up to the next one for data, which is returned. When the format starts over, a new line begins;
-// items at the place where it goes on are performed only if the last value ended the format exactly.
+// Performs the items up to the next one for data, which is returned. When the format starts over, a new line begins.
 s_fmt_code* c_file_unit::next_write_item(c_format* format, int mode, bool more) {
-  const auto revert = c_format::e_revert(mode);
-  s_fmt_code* item = format->next(revert);
+  s_fmt_code* item = format->next(c_format::e_revert(mode));
   if (format->reverted) write();
   for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
       case s_fmt_code::fmt_text: put_value(item->text, 0); break;
@@ -119,14 +119,21 @@ s_fmt_code* c_file_unit::next_write_item(c_format* format, int mode, bool more) 
         break;
       default: break;
     }
-  if (item || revert == c_format::no_revert) return item;
-  item = format->next(c_format::revert);
-  if (format->reverted) write();
-  while (item && !c_format::is_data(*item)) item = format->next(c_format::no_revert);
-  return item;
+  if (item || mode == c_format::no_revert) return item;
+  if (format->repeats_data) return next_write_item(format, mode, more);
+  // What is left gets the default form, each value on a line of its own.
+  write();
+  return nullptr;
 }
 
 void c_file_unit::write_formatted(int n, c_data** values, c_format* format) {
+  // A format decides where its lines end, unless a width was asked for.
+  struct s_width {
+    unsigned& now;
+    const unsigned before;
+    ~s_width() { now = before; }
+  } const keep{width, width};
+  if (!m->keeps_width) width = UINT_MAX;
   std::string text;
   const auto write_all = [&](auto* v, int count) {
     for (int i = 0; i < count; ++i) {

@@ -50,21 +50,21 @@ void c_file_unit::read_free(T& v) {
 
 // Performs the items up to the next one for data, which is returned. When the format starts over, so does the line.
 s_fmt_code* c_file_unit::next_read_item(c_format* format) {
+  const auto pass_over = [&](size_t n) {
+    if (m->line.empty()) read_line(m->line, 1);
+    adv_read_pos(int64_t(n));
+  };
   s_fmt_code* item = format->next(c_format::revert);
   if (format->reverted) drop_line();
   for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
-      case s_fmt_code::fmt_text: adv_read_pos(int64_t(item->text.size())); break;
+      case s_fmt_code::fmt_text: pass_over(item->text.size()); break;
       case s_fmt_code::fmt_slash: drop_line(); break;
-      case s_fmt_code::fmt_x: adv_read_pos(item->width); break;
+      case s_fmt_code::fmt_x: pass_over(size_t(item->width)); break;
       default: break;
     }
   if (item) return item;
-  item = format->next(c_format::revert);
-  if (format->reverted) drop_line();
-  while (item && !c_format::is_data(*item)) item = format->next(c_format::no_revert);
-  // The part that is repeated may hold no item for data.
-  if (!item) throw c_error(err_infinite_format);
-  return item;
+  if (!format->repeats_data) throw c_error(err_infinite_format);
+  return next_read_item(format);
 }
 
 template <class T>
@@ -83,6 +83,8 @@ void c_file_unit::read_field(T& v, c_format* format) {
 
 void c_file_unit::read(int n, c_data** values, c_format* format) {
   check_read();
+  // What an earlier statement has left of a line counts if there is more than blanks.
+  if (m->at && std::all_of(m->line.begin() + m->at, m->line.end(), is_blank)) drop_line();
   if (format) format->start();
   const auto read_run = [&](c_data::e_type type, void* elements, int count) {
     if (!c_data::ms_types[type].is_numstr) throw c_error(err_internal);

@@ -1,5 +1,4 @@
 // OPENR, OPENU and OPENW: connect a unit with a file for reading, for both directions, or with a new one.
-#include <algorithm>
 #include "builtins/io/tq_unit_args.h"
 #include "session/tq_system.h"
 
@@ -21,7 +20,7 @@ struct s_how {
   c_data* error;  // where the caller wants failures reported, else null
   bool get_lun;
   bool swap;
-  unsigned width = 80;
+  int width = -1;  // none asked for
 };
 
 void open_file(const s_arg& a, int mode, const s_how& how) {
@@ -38,7 +37,7 @@ void open_file(const s_arg& a, int mode, const s_how& how) {
     return;
   }
   unit->swap = how.swap;
-  unit->width = how.width;
+  if (how.width >= 0) unit->keep_width(unsigned(how.width));
   if (how.error) how.error->set_i4(0);
 }
 
@@ -50,7 +49,7 @@ void open_for_writing(const s_arg& a, int mode) {
   open_file(a, mode,
             {a.key(key::k_error), a.key_set(key::k_get_lun),
              a.key_set(key::k_swap_endian) || a.key_set(key::k_swap_if_little_endian),
-             unsigned(std::max(int_key(a, key::k_width, 80), 0))});
+             int_key(a, key::k_width, -1)});
 }
 
 }  // namespace
