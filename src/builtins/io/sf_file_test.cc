@@ -34,7 +34,9 @@ static bool passes(const s_arg& a, const std::string& path) {
 // One answer for each name; for a pattern, whether any of its files passes.
 void sf_file_test(const s_arg& a) {
   const std::vector<std::string> names = texts_arg(a, 0);
-  int32_t* answer = create_like<int32_t>(a.result, a.args[0]->shape());
+  if (names.size() > 1) a.result->create_vector(c_data::LONG, int32_t(names.size()), c_data::no_zero);
+  else a.result->set_i4(0);
+  int32_t* answer = a.result->elems<int32_t>();
   for (const std::string& name : names)
     *answer++ = std::ranges::any_of(find_files({name}, a.key_set(k_noexpand_path)),
                                     [&](const std::string& path) { return passes(a, path); });

@@ -10,8 +10,11 @@ void sf_n_tags(const s_arg& a) {
   const c_data* v = a.args[0];
   if (v->type != c_data::STRUCT) return a.result->set_i4(0);
   const c_struct_desc* d = a.session->structures.values[v->kind];
-  const int size = chosen_key(a, {k_data_length, k_length});
-  a.result->set_i4(int32_t(size == k_length ? d->size : size == k_data_length ? d->data_size() : int64_t(d->fields.size())));
+  switch (chosen_key(a, {k_data_length, k_length})) {
+    case k_length: return a.result->set_i4(d->size);
+    case k_data_length: return a.result->set_i4(int32_t(d->data_size()));
+    default: return a.result->set_i4(int32_t(d->fields.size()));
+  }
 }
 
 }  // namespace tq
