@@ -2,6 +2,7 @@
 #include "io/tq_stream.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <zlib.h>
@@ -45,8 +46,12 @@ public:
     set_appending(true);
     return true;
   }
-  // To look for more is not to move: what is written next is still appended.
+  // To look for more is not to move: what is written next is still appended. An instrument that is silent has not ended,
+  // and waits for what is written to it.
   bool at_end() override {
+    pollfd channel{m_fd, POLLIN, 0};
+    const bool is_dialog = !m_seekable && (fcntl(m_fd, F_GETFL) & O_ACCMODE) == O_RDWR;
+    if (is_dialog && poll(&channel, 1, 0) == 0) return false;
     const bool is_appending = m_appending;
     const bool is_end = c_stream::at_end();
     set_appending(is_appending);
