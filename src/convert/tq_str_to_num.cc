@@ -106,7 +106,7 @@ T limited(uint64_t size, bool is_negative) {
   return T(is_negative ? -size : size);
 }
 
-// An integer that is written as a real number or in hexadecimal. All its digits count, unless it has an exponent.
+// An integer that has an exponent or is written in hexadecimal.
 const char* read_other_integer(const char* first, uint64_t& size) {
   const char* end;
   const double real = read_with_d(first, &end);
@@ -123,16 +123,16 @@ const char* read_integer(const char* text, T& v) {
   const char* at = skip_blanks(text);
   const bool is_negative = *at == '-';
   if (is_negative || *at == '+') ++at;
-  if (!is_digit(*at) && *at != '.') return text;
   const char* const first = at;
   uint64_t size = 0;
   for (; is_digit(*at); ++at) size = size * 10 + unsigned(*at - '0');
-  if (number_chars[static_cast<unsigned char>(*at)] && *at != '+' && *at != '-') {
-    at = read_other_integer(first, size);
-    if (at == first) return text;
-  } else if (at - first > 18) {
-    size = strtoull(first, nullptr, 10);
-  }
+  const auto digits = at - first;
+  if (*at == '.')
+    for (++at; is_digit(*at);) ++at;
+  if (at - first < 1 + (*first == '.')) return text;
+  const char letter = char(*at | 0x20);
+  if (letter == 'e' || letter == 'd' || letter == 'x') at = read_other_integer(first, size);
+  else if (digits > 19) size = strtoull(first, nullptr, 10);
   v = limited<T>(size, is_negative);
   return at;
 }
