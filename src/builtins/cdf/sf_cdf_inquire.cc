@@ -27,7 +27,7 @@ void sf_cdf_inquire(const s_arg& a) {
   f.add("NATTS", file.n_attributes());
   if (n_dims) {
     f.empty("DIM", c_data::LONG, {n_dims});
-    std::reverse_copy(file.r_dims.begin(), file.r_dims.end(), f.values.back().elems<int32_t>());
+    std::ranges::copy(c_cdf::reordered(file, file.r_dims), f.values.back().elems<int32_t>());
   } else {
     f.add("DIM", 0);
   }

@@ -55,15 +55,13 @@ void sf_cdf_varcreate(const s_arg& a) {
   if (dims) {
     dims->check_def(s_arg::key_pos(k_dimensions));
     if (dims->nelem() > cdf_max_dims) throw c_error(err_too_many_dims, s_arg::key_pos(k_dimensions));
-    v.dims = numbers_of<int32_t>(dims);
-    std::reverse(v.dims.begin(), v.dims.end());
+    v.dims = c_cdf::reordered(file, numbers_of<int32_t>(dims));
   }
   v.type = type_key(a);
   if (cdf_is_text(v.type)) v.n_elems = int_key(a, k_numelem, 1);
   const int32_t n_records = int_key(a, k_allocaterecs, 0);
   if (kind == cdf_r) v.dims = file.r_dims;
-  if (!v.dims.empty()) v.dim_varies = variances(a, v.dims.size());
-  std::reverse(v.dim_varies.begin(), v.dim_varies.end());
+  if (!v.dims.empty()) v.dim_varies = c_cdf::reordered(file, variances(a, v.dims.size()));
 
   const int number = file.add_variable(kind, std::move(v));
   if (n_records > 0) c_cdf::error(a, file.allocate_records(file.variable(kind, number), n_records));

@@ -20,9 +20,9 @@ void sf_cdf_varinq(const s_arg& a) {
   f.add("RECVAR", v.rec_varies ? "VARY" : "NOVARY");
   if (n_dims) {
     f.empty("DIMVAR", c_data::BYTE, {n_dims});
-    std::reverse_copy(v.dim_varies.begin(), v.dim_varies.end(), f.values.back().elems<uint8_t>());
+    std::ranges::copy(c_cdf::reordered(file, v.dim_varies), f.values.back().elems<uint8_t>());
     f.empty("DIM", c_data::LONG, {n_dims});
-    std::reverse_copy(v.dims.begin(), v.dims.end(), f.values.back().elems<int32_t>());
+    std::ranges::copy(c_cdf::reordered(file, v.dims), f.values.back().elems<int32_t>());
   } else {
     f.add("DIMVAR", 0).add("DIM", 0);
   }

@@ -21,8 +21,7 @@ void sp_cdf_varget(const s_arg& a) {
   for (size_t i = 0; i < v.dims.size(); ++i) slab.count[i] = args.up_to_end(i);
   args.read_count(k_count);
 
-  std::vector<int32_t> dims(slab.count.begin(), slab.count.end());
-  if (file.row_major) std::reverse(dims.begin(), dims.end());
+  std::vector<int32_t> dims = c_cdf::reordered(file, std::vector<int32_t>(slab.count.begin(), slab.count.end()));
   if (slab.rec_count != 1) dims.push_back(slab.rec_count);
   // Values go straight to the variable, whose old memory may serve again.
   c_data constant, *value = a.args[2]->segment == c_data::seg_const ? &constant : a.args[2];

@@ -21,8 +21,8 @@ static void shape_to_counts(const c_data* data, const c_cdf_file& file, const s_
     slab.rec_count = int32_t(dims.back());
     dims.pop_back();
   }
-  std::copy(dims.begin(), dims.end(), slab.count.begin());
-  if (file.row_major) std::reverse(slab.count.begin(), slab.count.end());
+  dims.resize(n_dims, 1);
+  slab.count = c_cdf::reordered(file, dims);
 }
 
 void sp_cdf_varput(const s_arg& a) {

@@ -1,7 +1,6 @@
 // The open CDF files and what the CDF routines do with their arguments.
 #include "builtins/cdf/tq_cdf.h"
 #include <strings.h>
-#include <algorithm>
 
 namespace tq {
 

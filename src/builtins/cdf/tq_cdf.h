@@ -1,6 +1,7 @@
 // What the CDF routines share: the open files behind their ids, data types on both sides, and arguments that name an
 // attribute, a variable or a part of one.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -25,6 +26,13 @@ public:
   // The same for an entry of an attribute, or one value.
   static void alloc(c_data* v, int cdf_type, int32_t n_elems, e_char c);
   static void* storage(c_data* v) { return v->type == c_data::STRING ? v->value.sg->data() : v->data(); }
+
+  // One item for each dimension, from the language's order to the file's or back: only row-major files differ.
+  template <class T>
+  static std::vector<T> reordered(const c_cdf_file& file, std::vector<T> items) {
+    if (file.row_major) std::reverse(items.begin(), items.end());
+    return items;
+  }
 
   // Prints what a status that is no error has to say.
   static void error(const s_arg& a, int status);

@@ -1,7 +1,6 @@
 // Arguments that choose a part of a variable, for the routines that move its values.
 // Dimensions are counted in the language's order; row-major files list them the other way round.
 #pragma once
-#include <algorithm>
 #include "builtins/cdf/tq_cdf.h"
 
 namespace tq {
@@ -39,8 +38,7 @@ private:
     if (!k || m_v.dims.empty()) return false;
     k->check_def(s_arg::key_pos(key));
     k->check_size(int(m_v.dims.size()), s_arg::key_pos(key));
-    numbers = numbers_of<int64_t>(k);
-    if (m_file.row_major) std::reverse(numbers.begin(), numbers.end());
+    numbers = c_cdf::reordered(m_file, numbers_of<int64_t>(k));
     return true;
   }
   template <class F>
