@@ -45,7 +45,7 @@ std::unique_ptr<c_cdf_file> c_cdf_file::create(const std::string& name, const s_
   f->m_fd = ::open(f->m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   cdf_require(f->m_fd >= 0, cdf_create_error);
   f->identify(f->m_fd);
-  f->m_end = int64_t(f->file_header(0).size());
+  f->m_start = f->m_end = f->start_size();
   f->m_changed = true;
   f->save();
   return f;
@@ -184,16 +184,8 @@ void c_cdf_file::free_extent(const s_cdf_extent& extent) {
   else if (extent.size) m_gaps[extent.place] = extent.size;
 }
 
-// Joins the gaps and marks each as a record that isn't used, so that the file can be read from end to end.
-void c_cdf_file::clear_gaps() {
-  for (auto gap = m_gaps.begin(); gap != m_gaps.end(); ++gap)
-    for (auto next = std::next(gap); next != m_gaps.end() && next->first == gap->first + gap->second;
-         next = m_gaps.erase(next))
-      gap->second += next->second;
-  if (const auto last = m_gaps.rbegin(); last != m_gaps.rend() && last->first + last->second == m_end) {
-    m_end = last->first;
-    m_gaps.erase(m_end);
-  }
+// Marks each gap as a record that isn't used, so that the file can be read from end to end.
+void c_cdf_file::mark_gaps() {
   for (const auto& [place, size] : m_gaps) {
     c_cdf_writer w(place, m_widths);
     w.offset(size);

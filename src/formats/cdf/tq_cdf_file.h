@@ -2,8 +2,8 @@
 // dimensions. This layer knows nothing of cells; the routines in builtins/cdf stand on it.
 //
 // All descriptions are read when a file is opened and written when it is closed; values go to the file at once. What
-// describes a file on disk is never overwritten: close() writes the new descriptions elsewhere and then turns the one
-// offset that leads to them. Everything read from a file is tested before it is believed.
+// describes a file on disk is never overwritten: close() writes the new descriptions elsewhere, and then the beginning
+// of the file, which leads to them, in one piece. Everything read from a file is tested before it is believed.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -66,6 +66,7 @@ struct s_cdf_variable {
   int cache_size = 0;
 
   int32_t max_rec = -1;  // the last record written
+  int32_t n_opened = 0;  // records that were there when the file was opened
   std::map<int32_t, s_cdf_extent> extents;  // by first record
   int32_t n_index_records = 0;
   int32_t n_allocated = 0;  // records that were asked for before they are written
@@ -172,7 +173,7 @@ private:
   void read_at(int64_t place, void* data, int64_t n) const;
   void write_at(int64_t place, const void* data, int64_t n);
   int64_t allocate(int64_t size);
-  void clear_gaps();
+  void mark_gaps();
   void free_extent(const s_cdf_extent& extent);
   void unpack_file();
   void pack_file();
@@ -190,14 +191,20 @@ private:
   void load_index(int64_t place, s_cdf_variable& v);
   void load_extent(int64_t place, int32_t first, int32_t last, s_cdf_variable& v, std::vector<int64_t>& below);
   void find_gaps();
+  // Where the lists of rVariables, zVariables and attributes begin, 0 for an empty one.
+  struct s_heads {
+    int64_t variables[2] = {0, 0}, attributes = 0;
+  };
   void save();
+  void clear_start(s_cdf_variable& v);
   void finish_extents(s_cdf_variable& v);
-  std::string descriptions(int64_t base);
+  std::string descriptions(int64_t base, s_heads& heads) const;
   void describe_attribute(c_cdf_writer& w, const s_cdf_attribute& a, int32_t number, size_t& link) const;
   void describe_variable(c_cdf_writer& w, const s_cdf_variable& v, e_cdf_kind kind, int32_t number,
                          size_t& link) const;
   static void describe_compression(c_cdf_writer& w, const s_cdf_compression& how);
-  std::string file_header(int64_t descriptions) const;
+  std::string file_start(const s_heads& heads, int64_t end) const;
+  int64_t start_size() const { return int64_t(file_start({}, 0).size()); }
 
   // values (tq_cdf_data.cc)
   bool is_big_endian() const;
@@ -225,9 +232,11 @@ private:
   s_cdf_widths m_widths = cdf_version3;
   s_cdf_compression m_compression;
   int32_t m_leap_seconds = 20170101;  // date of the table that times of type TT2000 use
+  int64_t m_start = 0;                 // what lies before it is written as one piece
   int64_t m_end = 0;                   // of what is used in the file
   std::map<int64_t, int64_t> m_gaps;   // place and size of what is free before it
-  // What the descriptions on disk consist of and lead to, but the next ones won't.
+  // What will be free once the beginning has been written: what the descriptions on disk consist of and lead to, but
+  // the next ones don't.
   std::vector<std::pair<int64_t, int64_t>> m_outdated;
   int64_t m_unread = 0;                // while loading: bytes that no record has been found in yet
   std::vector<std::pair<int64_t, int64_t>> m_found;  // and where records were found

@@ -69,7 +69,7 @@ int64_t c_cdf_file::load_header(int64_t place, int32_t& type) {
   cdf_require(size <= m_unread, cdf_damaged);
   m_unread -= size;
   m_found.push_back({place, size});
-  const bool lasts = type == cdf_descriptor || type == cdf_values || type == cdf_compressed_values;
+  const bool lasts = type == cdf_values || type == cdf_compressed_values;
   if (!lasts) m_outdated.push_back({place, size});
   return size;
 }
@@ -152,6 +152,7 @@ s_cdf_variable c_cdf_file::load_variable(c_cdf_reader& r, e_cdf_kind kind, int64
   next = r.offset();
   v.type = r.number();
   v.max_rec = std::max(r.number(), -1);
+  v.n_opened = v.max_rec + 1;
   const int64_t index = r.offset();
   r.offset();  // last index record
   const int32_t flags = r.number(), sparse = r.number();
@@ -237,12 +238,15 @@ void c_cdf_file::load_extent(int64_t place, int32_t first, int32_t last, s_cdf_v
   cdf_require(v.extents.emplace(first, e).second, cdf_damaged);
 }
 
-// What lies between the records found can be written again. Where records overlap nothing can.
+// What lies between the records found can be written again, but for the beginning of the file, and what would leave no
+// room for a record behind it. Where records overlap nothing can.
 void c_cdf_file::find_gaps() {
   std::sort(m_found.begin(), m_found.end());
+  m_start = start_size();
   int64_t end = 8;
   for (const auto& [place, size] : m_found) {
-    if (place > end) m_gaps[end] = place - end;
+    if (place > end && end < m_start + m_widths.header()) m_outdated.push_back({end, place - end});
+    else if (place > end) m_gaps[end] = place - end;
     if (place < end) m_may_write = false;
     end = std::max(end, place + size);
   }

@@ -62,7 +62,8 @@ c_cdf_file::t_extent c_cdf_file::provide_records(s_cdf_variable& v, int32_t firs
       return last;
     }
   }
-  int64_t together = std::min(v.max_rec + int64_t(1), most_growth / record_bytes);  // as many as there are
+  // As many as have been added: files that grow by one record a session must not double in each.
+  int64_t together = std::min(v.max_rec + int64_t(1) - v.n_opened, most_growth / record_bytes);
   together = std::max({together, int64_t(n), int64_t(v.blocking)});
   if (!v.rec_varies) together = 1;
   return add_extent(v, first, int32_t(std::min(together, int64_t(INT32_MAX) - first)));
