@@ -74,7 +74,7 @@ void c_control::set_all() {
   set(k_set_readonly_mode, INT32_MIN, [&](int32_t mode) { m_file.set_read_only(mode); });
   set(k_set_rvar_cachesize, 0, [&](int32_t n) { variable(cdf_r).cache_size = n; });
   set(k_set_rvars_cachesize, 0, [&](int32_t n) { set_cache_sizes(cdf_r, n); });
-  set(k_set_zmode, 1, [&](int32_t mode) { m_file.z_mode = mode; }, 2);
+  set(k_set_zmode, 1, [&](int32_t mode) { m_file.set_z_mode(mode); }, 2);
   set(k_set_zvar_cachesize, 0, [&](int32_t n) { variable(cdf_z).cache_size = n; });
   set(k_set_zvars_cachesize, 0, [&](int32_t n) { set_cache_sizes(cdf_z, n); });
 }
@@ -111,7 +111,7 @@ void c_control::get_all() {
   get(k_get_readonly_mode, [&](c_data* v) { v->set_i4(m_file.read_only() ? -1 : 0); });
   get(k_get_rvar_cachesize, [&](c_data* v) { v->set_i4(variable(cdf_r).cache_size); });
   get(k_get_var_info, [&](c_data* v) { get_variable(v); });
-  get(k_get_zmode, [&](c_data* v) { v->set_i4(m_file.z_mode); });
+  get(k_get_zmode, [&](c_data* v) { v->set_i4(m_file.z_mode()); });
   get(k_get_zvar_cachesize, [&](c_data* v) { v->set_i4(variable(cdf_z).cache_size); });
 }
 

@@ -89,6 +89,7 @@ int c_cdf_file::add_variable(e_cdf_kind kind, s_cdf_variable v) {
   for (int32_t size : v.dims) cdf_require(size >= 1, cdf_bad_dim_size);
   const int64_t size = v.record_bytes();
   cdf_require(size > 0 && size <= INT32_MAX, cdf_bad_dim_size);
+  cdf_require(kind == cdf_z || !m_z_mode, cdf_illegal_in_z_mode);
   begin_change();
   v.pad = cdf_default_pad(v.type);
   m_variables[kind].push_back(std::move(v));
@@ -109,6 +110,7 @@ void c_cdf_file::delete_variable(e_cdf_kind kind, int number) {
   begin_change();
   for (const auto& [first, e] : v.extents) free_extent(e);
   m_variables[kind].erase(m_variables[kind].begin() + number);
+  if (kind == cdf_z && number < m_n_shown) --m_n_shown;
   for (s_cdf_attribute& a : m_attributes) {
     if (a.is_global) continue;
     std::map<int32_t, s_cdf_entry> entries;
@@ -133,6 +135,61 @@ void c_cdf_file::set_compression(s_cdf_variable& v, const s_cdf_compression& how
   cdf_require(v.extents.empty(), cdf_cannot_compress);
   begin_change();
   v.compression = how;
+}
+
+// ---- rVariables as zVariables ----
+
+void c_cdf_file::set_z_mode(int mode) {
+  for (const s_cdf_attribute& a : m_attributes)
+    cdf_require(a.max_entry(cdf_z) <= INT32_MAX - n_variables(cdf_r), cdf_bad_entry_num);
+  show_as_stored();
+  m_z_mode = mode;
+  show_as_z();
+}
+
+// Moves the first n items of one list to the beginning of another.
+template <class T>
+static void move_first(std::vector<T>& from, std::vector<T>& to, int32_t n) {
+  to.insert(to.begin(), std::move_iterator(from.begin()), std::move_iterator(from.begin() + n));
+  from.erase(from.begin(), from.begin() + n);
+}
+
+void c_cdf_file::show_as_z() {
+  if (!m_z_mode) return;
+  m_n_shown = n_variables(cdf_r);
+  for (s_cdf_variable& v : m_variables[cdf_r]) {
+    v.all_varies = v.dim_varies;
+    for (size_t i = v.dims.size(); m_z_mode == 2 && i-- > 0;) {
+      if (v.dim_varies[i]) continue;
+      v.dims.erase(v.dims.begin() + int(i));
+      v.dim_varies.erase(v.dim_varies.begin() + int(i));
+    }
+  }
+  move_first(m_variables[cdf_r], m_variables[cdf_z], m_n_shown);
+  for (s_cdf_attribute& a : m_attributes) {
+    if (a.is_global) continue;
+    auto& [r, z] = a.entries;
+    std::map<int32_t, s_cdf_entry> entries;
+    for (auto& [number, e] : z) entries.emplace(number + m_n_shown, std::move(e));
+    const auto end = r.lower_bound(m_n_shown);  // the others belong to no variable
+    for (auto e = r.begin(); e != end; e = r.erase(e)) entries.insert(std::move(*e));
+    z = std::move(entries);
+  }
+}
+
+void c_cdf_file::show_as_stored() {
+  if (!m_z_mode) return;
+  move_first(m_variables[cdf_z], m_variables[cdf_r], m_n_shown);
+  for (s_cdf_variable& v : m_variables[cdf_r]) std::tie(v.dims, v.dim_varies) = std::tie(r_dims, v.all_varies);
+  for (s_cdf_attribute& a : m_attributes) {
+    if (a.is_global) continue;
+    auto& [r, z] = a.entries;
+    std::map<int32_t, s_cdf_entry> entries;
+    for (auto& [number, e] : z)
+      if (number < m_n_shown) r.emplace(number, std::move(e));
+      else entries.emplace(number - m_n_shown, std::move(e));
+    z = std::move(entries);
+  }
 }
 
 }  // namespace tq

@@ -59,6 +59,7 @@ struct s_cdf_variable {
   int32_t n_elems = 1;  // characters of a text, else 1
   std::vector<int32_t> dims;
   std::vector<bool> dim_varies;  // along the others all values are the same, and are stored once
+  std::vector<bool> all_varies;  // what dim_varies was before z mode 2 hid some dimensions
   bool rec_varies = true;
   std::string pad;  // repeated, stands for values that have not been written
   int32_t blocking = 0;  // records to allocate together, 0 for a suitable number
@@ -123,7 +124,6 @@ public:
   // Settings of the open file that the layer only keeps: values are always numbers of this machine, and the
   // system's own cache serves.
   int decoding = cdf_host_encoding;
-  int z_mode = 0;
   int cache_size = 0;
 
   const s_cdf_compression& compression() const { return m_compression; }
@@ -132,6 +132,9 @@ public:
   void set_read_only(int mode);
   bool zero_mode() const { return m_zero_mode; }  // -0.0 becomes 0.0 on the way in and out
   void set_zero_mode(int mode);
+  // In modes 1 and 2 rVariables are shown as the first zVariables, in 2 without the dimensions in which they don't vary.
+  int z_mode() const { return m_z_mode; }
+  void set_z_mode(int mode);
 
   int n_attributes() const { return int(m_attributes.size()); }
   int find_attribute(const std::string& name) const;  // -1 when there is none
@@ -164,6 +167,8 @@ private:
   class c_box;
 
   void begin_change();
+  void show_as_z();
+  void show_as_stored();
   void require_name(const std::string& name, e_cdf_status otherwise) const;
 
   // the file (tq_cdf_file.cc)
@@ -229,6 +234,8 @@ private:
   std::string m_path;
   uint64_t m_device = 0, m_inode = 0;
   bool m_may_write = true, m_read_only = false, m_changed = false, m_zero_mode = false;
+  int m_z_mode = 0;
+  int32_t m_n_shown = 0;  // rVariables that stand before the zVariables
   s_cdf_widths m_widths = cdf_version3;
   s_cdf_compression m_compression;
   int32_t m_leap_seconds = 20170101;  // date of the table that times of type TT2000 use

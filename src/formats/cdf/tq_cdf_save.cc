@@ -19,6 +19,9 @@ static void join_gaps(std::map<int64_t, int64_t>& gaps, int64_t& end) {
 }
 
 void c_cdf_file::save() {
+  const auto show_again = [](c_cdf_file* file) { file->show_as_z(); };
+  show_as_stored();
+  const std::unique_ptr<c_cdf_file, decltype(show_again)> shown(this, show_again);
   for (auto& variables : m_variables)
     for (s_cdf_variable& v : variables) {
       clear_start(v);
