@@ -20,8 +20,10 @@ void sf_hdf_sd_create(const s_arg& a) {
   if (extents->nelem() > H4_MAX_VAR_DIMS) throw c_error(err_too_many_dims, s_arg::pos(2));
   std::vector<int32> dims = numbers_of<int32>(extents);
   std::reverse(dims.begin(), dims.end());
+  for (size_t i = 0; i < dims.size(); ++i)  // the last dimension of the language may have no limit
+    if (dims[i] < (i ? 1 : 0)) throw c_error(err_invalid_dimension, s_arg::pos(2), dims[i]);
   const int32 type = c_hdf4::keyword_type(a, DFNT_FLOAT32);
-  a.result->set_i4(c_hdf4::check(SDcreate(id, name.c_str(), type, int32(dims.size()), dims.data())));
+  a.result->set_i4(c_hdf4::check(SDcreate(id, c_hdf4::new_name(name), type, int32(dims.size()), dims.data())));
 }
 
 void sf_hdf_sd_select(const s_arg& a) {
@@ -33,7 +35,7 @@ void sf_hdf_sd_select(const s_arg& a) {
   a.result->set_i4(c_hdf4::check(SDselect(id, index)));
 }
 
-void sp_hdf_sd_endaccess(const s_arg& a) { c_hdf4::check(SDendaccess(c_hdf4::id_arg(a))); }
+void sp_hdf_sd_endaccess(const s_arg& a) { c_hdf4::check(SDendaccess(s_hdf_set(c_hdf4::id_arg(a)).id)); }
 
 void sp_hdf_sd_setcompress(const s_arg& a) {
   const int32 id = int_arg(a, 0), code = int_arg(a, 1), effort = int_key(a, k_effort, 5);

@@ -38,7 +38,7 @@ void sp_hdf_sd_attrset(const s_arg& a) {
   const int32 count = a.count > 3 ? std::max(int_arg(a, 3), 0) : n;
   if (count > n) throw c_error(err_size_mismatch);
   const int32 type = c_hdf4::keyword_type(a, c_hdf4::hdftype(values.value()->type));
-  c_hdf4::check(SDsetattr(c_hdf4::check_writing(id), name.c_str(), type, count, values.as(type)));
+  c_hdf4::check(SDsetattr(c_hdf4::check_writing(id), c_hdf4::new_name(name), type, count, values.as(type)));
 }
 
 }  // namespace tq

@@ -59,7 +59,7 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   c_hdf4::check(SDsetdimval_comp(id, a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);
-  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::check(SDsetdimname(id, name));
+  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::check(SDsetdimname(id, c_hdf4::new_name(name)));
   if (c_data* scale = a.key(key::k_scale)) {
     const int position = s_arg::key_pos(key::k_scale);
     scale->check_array(position);

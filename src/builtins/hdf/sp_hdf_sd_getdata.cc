@@ -25,6 +25,19 @@ public:
       return count[i] >= 1 && start[i] + (int64_t(count[i]) - 1) * stride[i] < m_dims[i];
     });
   }
+  bool is_whole() const { return count == m_dims; }
+  // Copies it out of the elements of the whole set.
+  void cut(const char* whole, int size, char* to, size_t dimension = 0, int64_t place = 0) const {
+    if (dimension == m_dims.size()) {
+      memcpy(to, whole + place * size, size_t(size));
+      return;
+    }
+    int64_t step = size;
+    for (size_t i = dimension + 1; i < count.size(); ++i) step *= count[i];
+    for (int32 i = 0; i < count[dimension]; ++i)
+      cut(whole, size, to + i * step, dimension + 1,
+          place * m_dims[dimension] + start[dimension] + int64_t(i) * stride[dimension]);
+  }
   // Whether it has at most n elements.
   bool fits(int64_t n) const {
     int64_t elements = 1;
@@ -53,6 +66,33 @@ private:
   const std::vector<int32>& m_dims;
 };
 
+// How the data of a set are compressed that is one stream, not divided into chunks.
+static comp_coder_t stream_coder(int32 id) {
+  comp_coder_t coder = COMP_CODE_NONE;
+  if (SDgetcomptype(id, &coder) == FAIL || coder == COMP_CODE_NONE) return COMP_CODE_NONE;
+  HDF_CHUNK_DEF chunks;
+  int32 flags = HDF_NONE;
+  const bool is_known = SDgetchunkinfo(id, &chunks, &flags) != FAIL;
+  // What was opened for reading would refuse what is written next, or keep its old values. The id stays valid.
+  c_hdf4::check(SDendaccess(id));
+  return is_known && flags == HDF_NONE ? coder : COMP_CODE_NONE;
+}
+
+// The library loses its place in some streams: where the file is open for writing, reading a part destroys the rest.
+static void read_section(const s_hdf_set& set, c_section& section, int32 type, c_data& values) {
+  const comp_coder_t coder = stream_coder(set.id);
+  if (section.is_whole() || (coder != COMP_CODE_RLE && coder != COMP_CODE_SKPHUFF)) {
+    c_hdf4::check(
+        SDreaddata(set.id, section.start.data(), section.stride.data(), section.count.data(), values.data()));
+    return;
+  }
+  c_data whole;
+  c_hdf4::alloc(&whole, type, set.dims);
+  std::vector<int32> start(set.dims.size(), 0), count = set.dims;
+  c_hdf4::check(SDreaddata(set.id, start.data(), nullptr, count.data(), whole.data()));
+  section.cut(whole.elems<char>(), c_data::ms_types[whole.type].size, values.elems<char>());
+}
+
 void sp_hdf_sd_getdata(const s_arg& a) {
   const s_hdf_set set(c_hdf4::id_arg(a));
   c_section section(a, set.dims, set.dims);
@@ -60,9 +100,9 @@ void sp_hdf_sd_getdata(const s_arg& a) {
   std::vector<int32> extents = section.count;
   if (!a.key_set(k_noreverse)) std::reverse(extents.begin(), extents.end());
   c_data values;
-  c_hdf4::alloc(&values, set.type == DFNT_CHAR8 ? DFNT_UINT8 : set.type, extents);
-  c_hdf4::check(
-      SDreaddata(set.id, section.start.data(), section.stride.data(), section.count.data(), values.data()));
+  const int32 type = set.type == DFNT_CHAR8 ? DFNT_UINT8 : set.type;
+  c_hdf4::alloc(&values, type, extents);
+  read_section(set, section, type, values);
   if (set.type != DFNT_CHAR8) return a.put(a.args[1], std::move(values));
   c_data texts;
   c_data::cvt_to_string(&values, &texts);
@@ -75,11 +115,14 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   const s_hdf_set set(id);
   void* const elements = values.as(set.type);
 
-  // The last dimension of the data is the first of the library.
+  // The last dimension of the data is the first of the library, but for those of extent 1 that the language drops.
   std::vector<int32> count(set.dims.size(), 1);
   if (const c_array_desc* shape = values.value()->shape()) {
     if (shape->ndim > count.size()) throw c_error(err_too_many_dims, s_arg::pos(1));
-    std::reverse_copy(shape->dims.begin(), shape->dims.begin() + shape->ndim, count.begin());
+    const auto lacking = set.dims.begin() + int(count.size() - shape->ndim);
+    const bool are_dropped = std::all_of(set.dims.begin(), lacking, [](int32 size) { return size == 1; });
+    std::reverse_copy(shape->dims.begin(), shape->dims.begin() + shape->ndim,
+                      count.begin() + (are_dropped ? lacking - set.dims.begin() : 0));
   }
   for (size_t i = 0; i < count.size() && !a.key(k_count); ++i)
     if (count[i] > set.dims[i]) throw c_error(err_range, s_arg::pos(1));
@@ -87,6 +130,11 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   section.read_keys();
   if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
   c_hdf4::check_writing(id);
+  if (stream_coder(id) != COMP_CODE_NONE && !section.is_whole()) {
+    intn is_empty = 0;
+    c_hdf4::check(SDcheckempty(id, &is_empty));
+    if (!is_empty) throw c_error(err_hdf, "compressed data can only be replaced as a whole");
+  }
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
 }
 

@@ -137,8 +137,12 @@ void sp_hdf_sd_setinfo(const s_arg& a) {
   if (const c_data* range = a.key(key::k_range)) {
     range->check_array(s_arg::key_pos(key::k_range));
     if (range->nelem() < 2) throw c_error(err_size_mismatch, s_arg::key_pos(key::k_range));
-    std::vector<char> limits = elements_as(range, 2, set.type);  // the maximum comes first
-    c_hdf4::check(SDsetrange(set.id, limits.data(), limits.data() + limits.size() / 2));
+    std::vector<char> limits = elements_as(range, 2, set.type);
+    double numbers[2];
+    c_data::cvt(2, c_hdf4::storage(set.type), 0, limits.data(), c_data::DOUBLE, 0, numbers);
+    char *least = limits.data(), *most = least + limits.size() / 2;
+    if (numbers[0] > numbers[1]) std::swap(least, most);
+    c_hdf4::check(SDsetrange(set.id, most, least));
   }
   if (label || unit || format || coordsys) c_hdf4::check(SDsetdatastrs(set.id, label, unit, format, coordsys));
 }

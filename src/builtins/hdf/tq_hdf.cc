@@ -119,7 +119,21 @@ const char* c_hdf4::text_key(const s_arg& a, int key) {
   return text->value.sg->c_str();
 }
 
+const char* c_hdf4::new_name(const std::string& name) {
+  if (name.empty()) throw c_error(err_empty_string);
+  if (name.size() >= H4_MAX_NC_NAME) throw c_error(err_hdf, "name too long");
+  return name.c_str();
+}
+
 // ---- the table of open files ----
+
+// Writes what the library still holds. Where that fails it says so in its list of errors only.
+bool c_hdf4::is_ended(const s_open& open) {
+  HEPclear();
+  return SDend(open.id) != FAIL && (!open.n_writers || HEvalue(1) == DFE_NONE);
+}
+
+void c_hdf4::report_loss() { throw c_error(err_hdf, "the file could not be written whole"); }
 
 std::vector<c_hdf4::s_open>::iterator c_hdf4::find_id(int32 id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
@@ -133,14 +147,16 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
   const std::string path = std::filesystem::absolute(name);
   const s_file_identity present(path);
   s_open next;
+  bool is_complete = true;
   std::erase_if(ms_valids, [&](const s_open& open) {
     const bool is_given_up = mode == DFACC_CREATE || open.file != present;
     const bool is_shared = !is_given_up && mode == DFACC_WRITE && open.n_writers;
     if ((open.path != path && open.file != present) || !(is_given_up || is_shared)) return false;
     if (is_shared) next = open;
-    SDend(open.id);
+    if (!is_ended(open) && is_shared) is_complete = false;
     return true;
   });
+  if (!is_complete) report_loss();
   next.path = path;
   if (mode != DFACC_READ) ++next.n_writers;
   return add(next, mode);
@@ -156,7 +172,7 @@ int32 c_hdf4::add(s_open open, int32 mode) {
 void c_hdf4::end(int32 id) {
   s_open open = *find_id(id);
   ms_valids.erase(find_id(id));
-  check(SDend(id));
+  if (!is_ended(open)) report_loss();
   if (open.n_writers > 1) {
     --open.n_writers;
     add(open, DFACC_WRITE);
@@ -179,7 +195,7 @@ int32 c_hdf4::check_writing(int32 id) {
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
   for (const s_open& open : ms_valids)
-    if (SDend(open.id) == FAIL) std::fprintf(stderr, "%% Error: %s could not be closed\n", open.path.c_str());
+    if (!is_ended(open)) std::fprintf(stderr, "%% Error: %s could not be written whole\n", open.path.c_str());
   ms_valids.clear();
 }
 

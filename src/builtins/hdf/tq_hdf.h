@@ -25,12 +25,15 @@ TQ_LATE(hdf_base, Hgetlibversion);
 TQ_LATE(hdf_base, Hishdf);
 TQ_LATE(hdf_base, Hopen);
 TQ_LATE(hdf_library, SDattrinfo);
+TQ_LATE(hdf_library, SDcheckempty);
 TQ_LATE(hdf_library, SDcreate);
 TQ_LATE(hdf_library, SDdiminfo);
 TQ_LATE(hdf_library, SDend);
 TQ_LATE(hdf_library, SDendaccess);
 TQ_LATE(hdf_library, SDfileinfo);
 TQ_LATE(hdf_library, SDfindattr);
+TQ_LATE(hdf_library, SDgetchunkinfo);
+TQ_LATE(hdf_library, SDgetcomptype);
 TQ_LATE(hdf_library, SDgetdatastrs);
 TQ_LATE(hdf_library, SDgetdimid);
 TQ_LATE(hdf_library, SDgetdimscale);
@@ -97,6 +100,7 @@ public:
   static int32 id_arg(const s_arg& a);                         // the first: a number
   static const std::string& name_arg(const s_arg& a, int i);   // not empty
   static const char* text_key(const s_arg& a, int key);        // null when it is not given
+  static const char* new_name(const std::string& name);        // one that the library bears
 
   // ---- the table of open files ----
   // The library takes files of the same name for the same one: names are whole, and what is still open of a file that
@@ -115,6 +119,8 @@ private:
     int n_writers = 0;
   };
   static int32 add(s_open open, int32 mode);
+  static bool is_ended(const s_open& open);
+  [[noreturn]] static void report_loss();
   static std::vector<s_open>::iterator find_id(int32 id);
   static void close_all();
   static std::vector<s_open> ms_valids;
