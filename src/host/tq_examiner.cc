@@ -41,29 +41,29 @@ static int start_examiner() {
   return -1;
 }
 
-// Whether the examiner comes through the file. Ctrl-C ends the wait.
-static bool is_answered(int examiner, const std::string& request) {
+// Whether the examiner comes to an answer. Ctrl-C ends the wait.
+static bool is_answered(int examiner, const std::string& request, e_file_state& answer) {
   if (send(examiner, request.data(), request.size(), MSG_NOSIGNAL) < 0) return false;
   while (!c_signal::wait_for_input(examiner))
     if (c_signal::sigint) return false;
-  char answer;
   return recv(examiner, &answer, 1, 0) == 1;
 }
 
-bool survives_opening(e_file_library library, const std::string& file) {
+e_file_state examine_file(e_file_library library, const std::string& file) {
   static int examiner = -1;
-  if (access(file.c_str(), R_OK)) return true;
+  if (access(file.c_str(), R_OK)) return e_file_state::sound;
   const std::string request = char(library) + c_osdep::get_abs_path(file);
   // An earlier file may have left damage behind: only a new process tells for sure.
   for (bool is_new = false; !is_new;) {
     is_new = examiner < 0;
-    if (is_new && (examiner = start_examiner()) < 0) return true;
-    if (is_answered(examiner, request)) return true;
+    if (is_new && (examiner = start_examiner()) < 0) return e_file_state::sound;
+    e_file_state answer;
+    if (is_answered(examiner, request, answer)) return answer;
     close(examiner);
     examiner = -1;
     check_interrupt();
   }
-  return false;
+  return e_file_state::damaged;
 }
 
 }  // namespace tq

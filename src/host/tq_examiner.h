@@ -7,7 +7,12 @@ namespace tq {
 
 enum class e_file_library : char { hdf4 = 'h', netcdf = 'n' };
 
-// Whether the library comes through the file, be it with an error. Also true where that can't be tried.
-bool survives_opening(e_file_library library, const std::string& file);
+// What the examiner answers with.
+enum class e_file_state : char {
+  sound,    // the library comes through the file, be it with an error; also where that can't be tried
+  cut_off,  // so it does, but the file ends before its values do
+  damaged
+};
+e_file_state examine_file(e_file_library library, const std::string& file);
 
 }  // namespace tq

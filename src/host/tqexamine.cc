@@ -2,18 +2,38 @@
 // reads it, or keep it busy for ever, and then ends only this program.
 //
 // Requests come on standard input, which is a socket: a letter for the library and the name of the file. The answer is
-// a byte when the library has come through.
+// a byte, an e_file_state.
 #include <netcdf.h>  // before the other, which defines the same guard
 #include <hdf/mfhdf.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <fstream>
+#include <new>
 #include <set>
 #include <vector>
+#include "host/tq_classic_netcdf.h"
+#include "host/tq_examiner.h"
+
+using tq::e_file_state;
+
+static void answer(e_file_state state) { send(0, &state, 1, MSG_NOSIGNAL); }
+
+// Where another try would end in the same way.
+[[noreturn]] static void refuse() {
+  answer(e_file_state::damaged);
+  _exit(1);
+}
+
+static e_file_state classic_state(const char* name) {
+  c_classic_header header(name);
+  if (!header.is_classic()) return e_file_state::sound;
+  if (!header.is_sound()) return e_file_state::damaged;
+  return header.is_cut_off() ? e_file_state::cut_off : e_file_state::sound;
+}
 
 // Longer lists of values are not read: what describes them has been.
 static constexpr size_t max_values = 1 << 20;
@@ -32,7 +52,9 @@ static void read_attributes(int file, int variable, int n) {
 
 static void examine_netcdf(const char* name) {
   int file, n_variables, n_attributes;
-  if (nc_open(name, NC_NOWRITE, &file) || nc_inq(file, nullptr, &n_variables, &n_attributes, nullptr)) return;
+  const int status = nc_open(name, NC_NOWRITE, &file);
+  if (status == NC_ENOMEM) refuse();
+  if (status || nc_inq(file, nullptr, &n_variables, &n_attributes, nullptr)) return;
   read_attributes(file, NC_GLOBAL, n_attributes);
   for (int v = 0; v < n_variables; ++v)
     if (!nc_inq_var(file, v, nullptr, nullptr, nullptr, nullptr, &n_attributes))
@@ -143,8 +165,8 @@ static bool is_hdf_sound(const char* name) {
 }
 
 static void examine_hdf(const char* name) {
-  if (!is_hdf_sound(name)) std::abort();
   const int32 file = SDstart(name, DFACC_READ);
+  if (file == FAIL && HEvalue(1) == DFE_NOSPACE) refuse();
   int32 n_sets, n_attributes;
   if (file == FAIL || SDfileinfo(file, &n_sets, &n_attributes) == FAIL) return;
   read_attributes(file, n_attributes);
@@ -164,6 +186,16 @@ static void examine_hdf(const char* name) {
   SDend(file);
 }
 
+static void limit_memory() {
+  int64_t pages[6] = {};  // the last one counts what the program has by now
+  std::ifstream sizes("/proc/self/statm");
+  for (int64_t& n : pages) sizes >> n;
+  const rlim_t most = rlim_t(pages[5] * sysconf(_SC_PAGESIZE) + (int64_t(1) << 30));
+  const rlimit bytes = {most, RLIM_INFINITY};
+  setrlimit(RLIMIT_DATA, &bytes);
+  std::set_new_handler(refuse);
+}
+
 // Large files may take some seconds of work.
 static void limit_time() {
   rusage used;
@@ -176,16 +208,20 @@ static void limit_time() {
 int main() {
   const rlimit no_core = {0, 0};
   setrlimit(RLIMIT_CORE, &no_core);
+  limit_memory();
+  signal(SIGXCPU, [](int) { refuse(); });
   char request[1 << 13];
   for (ssize_t n; (n = recv(0, request, sizeof request - 1, 0)) > 0;) {
     request[n] = 0;
     limit_time();
-    if (request[0] == 'n') {
-      examine_netcdf(request + 1);
-    } else {
-      // Some damage strikes at the next file only.
-      for (int i = 0; i < 2; ++i) examine_hdf(request + 1);
+    const char* const name = request + 1;
+    const bool is_netcdf = request[0] == 'n';
+    e_file_state state = classic_state(name);
+    if (!is_netcdf && !is_hdf_sound(name)) state = e_file_state::damaged;
+    if (state != e_file_state::damaged) {
+      if (is_netcdf) examine_netcdf(name);
+      else for (int i = 0; i < 2; ++i) examine_hdf(name);  // some damage strikes at the next file only
     }
-    send(0, "", 1, MSG_NOSIGNAL);
+    answer(state);
   }
 }

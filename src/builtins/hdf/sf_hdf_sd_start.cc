@@ -1,7 +1,7 @@
 // HDF_SD_START opens or creates a file of scientific data sets, HDF_SD_END closes it, HDF_SD_FILEINFO counts what is in
 // it.
 #include "builtins/hdf/tq_hdf.h"
-#include "host/tq_examiner.h"
+#include "builtins/tq_examined.h"
 
 namespace tq {
 
@@ -15,7 +15,7 @@ void sf_hdf_sd_start(const s_arg& a) {
     if (access == k_read) throw c_error(err_hdf, "read only file");
     mode = DFACC_CREATE;
   }
-  if (mode != DFACC_CREATE && !survives_opening(e_file_library::hdf4, name)) throw c_error(err_hdf, "damaged file");
+  if (mode != DFACC_CREATE) check_file(a, e_file_library::hdf4, name, err_hdf);
   a.result->set_i4(c_hdf4::start(a, name, mode));
 }
 

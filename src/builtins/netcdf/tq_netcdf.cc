@@ -1,7 +1,7 @@
 // The open netCDF files and what the netCDF routines do with their arguments.
 #include "builtins/netcdf/tq_netcdf.h"
 #include <cstdio>
-#include "host/tq_examiner.h"
+#include "builtins/tq_examined.h"
 
 namespace tq {
 
@@ -133,7 +133,7 @@ int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
 
 int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   const auto writer = find_writer(name);
-  if (!survives_opening(e_file_library::netcdf, name)) throw c_error(err_netcdf, "damaged file");
+  check_file(a, e_file_library::netcdf, name, err_netcdf);
   s_open before;
   if (mode == NC_WRITE && writer != ms_valids.end()) {
     before = *writer;

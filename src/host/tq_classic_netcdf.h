@@ -1,0 +1,115 @@
+// The header of a netCDF file in one of the classic formats. The libraries that read it believe the lengths in it, and
+// take memory for them or write beyond their buffers.
+#pragma once
+#include <cstdint>
+#include <fstream>
+#include <string>
+#include <vector>
+
+class c_classic_header {
+public:
+  explicit c_classic_header(const char* name) : m_file(name, std::ios::binary | std::ios::ate) {
+    m_left = m_size = m_file.tellg();
+    m_file.seekg(0);
+    if (number(3) == 0x434446) m_version = int(number(1));  // "CDF"
+  }
+  bool is_classic() const { return m_version == 1 || m_version == 2 || m_version == 5; }
+
+  // Whether the file can hold all lists, names and values that the header announces.
+  bool is_sound() {
+    m_width = m_version == 5 ? 8 : 4;
+    const int64_t n_records = number(m_width);
+    read_list(dimensions, [&] {
+      skip(number(m_width));
+      m_dims.push_back(number(m_width));
+    });
+    read_attributes();
+    read_list(variables, [&] { read_variable(); });
+    if (n_records > 0 && n_records != (m_width == 8 ? -1 : UINT32_MAX)) need_records(n_records);
+    return m_left >= 0;
+  }
+  // Whether values are missing that should be there.
+  bool is_cut_off() const { return m_needed > m_size; }
+
+private:
+  enum { dimensions = 10, variables = 11, attributes = 12 };  // tags of lists
+  struct s_variable {
+    int64_t place, size;
+  };
+
+  static int type_size(int64_t type) {
+    static constexpr int sizes[] = {0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
+    return type >= 0 && type < int64_t(std::size(sizes)) ? sizes[type] : 0;
+  }
+  void refuse() { m_left = -1; }
+  // Past the end all numbers are 0, which ends every list.
+  int64_t number(int width) {
+    uint64_t value = 0;
+    m_left -= width;
+    if (m_left < 0) return 0;
+    while (width--) value = value << 8 | uint8_t(m_file.get());
+    return int64_t(value);
+  }
+  void skip(int64_t n) {
+    n = n < 0 || n > m_left ? m_left + 1 : (n + 3) / 4 * 4;
+    m_left -= n;
+    if (m_left >= 0) m_file.seekg(n, std::ios::cur);
+  }
+  template <class F>
+  void read_list(int tag, F&& read_item) {
+    const int64_t found = number(4), n = number(m_width);
+    if ((found != tag && (found || n)) || n < 0 || n > m_left) return refuse();
+    for (int64_t i = 0; i < n && m_left >= 0; ++i) read_item();
+  }
+  void read_attributes() {
+    read_list(attributes, [&] {
+      skip(number(m_width));
+      const int size = type_size(number(4));
+      const int64_t n = number(m_width);
+      if (!size || n < 0 || n > m_left) return refuse();
+      skip(n * size);
+    });
+  }
+  void read_variable() {
+    skip(number(m_width));
+    const int64_t n_dims = number(m_width);
+    if (n_dims < 0 || n_dims > m_left) return refuse();
+    int64_t size = 1;
+    bool has_records = false;
+    for (int64_t i = 0; i < n_dims && m_left >= 0; ++i) {
+      const uint64_t dim = uint64_t(number(m_width));
+      if (dim >= m_dims.size()) return refuse();
+      if (!i && !m_dims[dim]) has_records = true;
+      else if (__builtin_mul_overflow(size, m_dims[dim], &size)) return refuse();
+    }
+    read_attributes();
+    const int value_size = type_size(number(4));
+    number(m_width);  // its size, too narrow for large ones
+    const int64_t place = number(m_version == 1 ? 4 : 8);
+    if (!value_size || place < 0 || __builtin_mul_overflow(size, value_size, &size)) return refuse();
+    if (has_records) m_records.push_back({place, size});
+    else need(place, size);
+  }
+  // Records follow each other, in each the values of all variables that have any.
+  void need_records(int64_t n) {
+    int64_t step = 0, before;
+    for (const s_variable& v : m_records) {
+      const int64_t padded = m_records.size() == 1 ? v.size : (v.size + 3) / 4 * 4;
+      if (padded < 0 || __builtin_add_overflow(step, padded, &step)) return refuse();
+    }
+    if (__builtin_mul_overflow(step, n - 1, &before)) return refuse();
+    for (const s_variable& v : m_records) need(v.place, v.size, before);
+  }
+  void need(int64_t place, int64_t size, int64_t before = 0) {
+    int64_t end;
+    if (__builtin_add_overflow(place, size, &end) || __builtin_add_overflow(end, before, &end)) return refuse();
+    if (size) m_needed = std::max(m_needed, end);
+  }
+
+  std::ifstream m_file;
+  int64_t m_size, m_left;  // the latter is negative when the header has turned out to be unsound
+  int64_t m_needed = 0;
+  int m_version = 0, m_width = 4;
+  std::vector<int64_t> m_dims;
+  std::vector<s_variable> m_records;
+};
