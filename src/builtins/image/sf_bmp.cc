@@ -70,10 +70,40 @@ s_palette read_palette(FILE* file, const s_bmp_header& header) {
   return palette;
 }
 
-// A file that is too short for its rows is refused before there is memory for them.
-void check_length(FILE* file, const s_bmp_header& header, int64_t line, int32_t height) {
-  if (fseek(file, 0, SEEK_END) || (ftell(file) - int64_t(header.get<uint32_t>(at_pixels))) / height < line)
+// A file that is too short for its rows is refused before there is memory for them. Two bytes of run lengths stand for
+// 255 pixels at most.
+void check_length(FILE* file, const s_bmp_header& header, int64_t width, int32_t height, bool has_runs) {
+  const int64_t n = fseek(file, 0, SEEK_END) ? 0 : ftell(file) - int64_t(header.get<uint32_t>(at_pixels));
+  if (has_runs ? n / 2 * 255 < width * height : n / height < row_bytes(int(width), header.get<uint16_t>(at_bits)))
     throw c_error(err_read_error, "(file too short)");
+}
+
+// Pixels of 8 bits as run lengths: a count and a pixel, or 0 and what follows it. Those that are passed over are 0.
+void read_runs(FILE* file, int32_t width, int32_t height, uint8_t* pixels) {
+  enum { end_of_row, end_of_image, jump };
+  std::fill_n(pixels, int64_t(width) * height, 0);
+  uint8_t code[2], run[256];
+  for (int64_t x = 0, y = 0; y < height;) {
+    read_exactly(file, code, 2);
+    int n = code[0];
+    if (n) {
+      std::fill_n(run, n, code[1]);
+    } else if (code[1] == end_of_row) {
+      x = 0;
+      ++y;
+    } else if (code[1] == end_of_image) {
+      return;
+    } else if (code[1] == jump) {
+      read_exactly(file, code, 2);
+      x += code[0];
+      y += code[1];
+    } else {
+      n = code[1];
+      read_exactly(file, run, size_t(n + n % 2));
+    }
+    if (x < width && y < height) std::copy_n(run, std::min<int64_t>(width - x, n), pixels + y * width + x);
+    x += n;
+  }
 }
 
 void exchange_red_and_blue(uint8_t* pixels, int n) {
@@ -95,18 +125,21 @@ void sf_read_bmp(const s_arg& a) {
   const s_bmp_header header(file.file);
   const int bits = header.get<uint16_t>(at_bits);
   if (bits != 8 && bits != 24) throw c_error(err_internal, "(neither 8 nor 24 bits)");
-  if (header.get<uint32_t>(at_compression)) throw c_error(err_internal, "(compressed image)");
+  const uint32_t compression = header.get<uint32_t>(at_compression);
+  const bool has_runs = compression == 1 && bits == 8 && header.get<int32_t>(at_height) > 0;
+  if (compression && !has_runs) throw c_error(err_internal, "(compressed image)");
   const int32_t width = header.get<int32_t>(at_width), height = height_of(header);
   if (bits == 8) s_palette::check_count(a, 1);
 
-  check_length(file.file, header, row_bytes(width, bits), height);
+  check_length(file.file, header, width, height, has_runs);
   const s_layout layout(bits == 24, width, height);
   create_image(a.result, c_data::BYTE, layout.extents(), c_array_desc::keep_trailing);
   s_palette palette;
   if (bits == 8 && a.count > 1) palette = read_palette(file.file, header);
   if (fseek(file.file, header.get<uint32_t>(at_pixels), SEEK_SET)) throw c_error(err_read_error);
+  if (has_runs) read_runs(file.file, width, height, a.result->elems<uint8_t>());
   std::vector<uint8_t> line(row_bytes(width, bits));
-  for (int32_t y = 0; y < height; ++y) {
+  for (int32_t y = 0; y < height && !has_runs; ++y) {
     read_exactly(file.file, line.data(), line.size());
     if (bits == 24 && a.key_set(sf_read_bmp_key::k_rgb)) exchange_red_and_blue(line.data(), width);
     const int64_t row = header.get<int32_t>(at_height) < 0 ? height - 1 - y : y;

@@ -60,7 +60,7 @@ void sp_read_gif(const s_arg& a) {
   s_palette::check_count(a, 2);
   const c_gif_reader gif(name);
   const int width = gif->SWidth, height = gif->SHeight;
-  check(gif->Image.Width == width && gif->Image.Height == height, "line read");
+  check(gif->Image.Width == width && gif->Image.Height == height, "the first image has another size than the screen");
   c_data image;
   create_image(&image, c_data::BYTE, {width, height});
 

@@ -1,4 +1,4 @@
-// QUERY_PNG, READ_PNG and WRITE_PNG: grey and RGB images in PNG files.
+// QUERY_PNG, READ_PNG and WRITE_PNG: grey and RGB images and those with a palette in PNG files.
 #include <png.h>
 
 #include "builtins/image/tq_image.h"
@@ -39,12 +39,12 @@ public:
       png_set_sig_bytes(m_png, 8);
       png_read_info(m_png, m_info);
     });
-    if (colour() != PNG_COLOR_TYPE_GRAY && colour() != PNG_COLOR_TYPE_RGB)
-      throw c_error(err_not_implemented, "images with a palette or transparency");
+    if (colour() & PNG_COLOR_MASK_ALPHA) throw c_error(err_not_implemented, "images with transparency");
   }
   int width() const { return int(png_get_image_width(m_png, m_info)); }
   int height() const { return int(png_get_image_height(m_png, m_info)); }
   int colour() const { return png_get_color_type(m_png, m_info); }
+  bool has_palette() const { return colour() == PNG_COLOR_TYPE_PALETTE; }
   int bits() const { return png_get_bit_depth(m_png, m_info); }
 
   png_structp m_png = nullptr;
@@ -80,7 +80,8 @@ void sf_query_png(const s_arg& a) {
   query_image(a, [](const std::string& name) {
     c_png png(name, false);
     png.read_header();
-    return s_image_info{png.colour() == PNG_COLOR_TYPE_RGB ? 3 : 1, png.width(), png.height(), false, "PNG"};
+    const int channels = png.colour() == PNG_COLOR_TYPE_RGB ? 3 : 1;
+    return s_image_info{channels, png.width(), png.height(), png.has_palette(), "PNG"};
   });
 }
 
@@ -88,19 +89,32 @@ TQ_KEYWORDS(sf_read_png, order);
 void sf_read_png(const s_arg& a) {
   c_png png(text_arg(a, 0), false);
   png.read_header();
+  if (png.has_palette()) s_palette::check_count(a, 1);
   const s_layout layout(png.colour() == PNG_COLOR_TYPE_RGB, png.width(), png.height());
   const int size = png.bits() == 16 ? 2 : 1;
   create_image(a.result, size == 2 ? c_data::UINT : c_data::BYTE, layout.extents());
   std::vector<png_bytep> rows =
       rows_of(a.result->elems<uint8_t>(), layout.row * size, layout.height, a.key_set(sf_read_png_key::k_order));
   png.run("read", [&] {
-    if (png.bits() < 8) png_set_expand_gray_1_2_4_to_8(png.m_png);
+    if (png.bits() < 8 && png.has_palette()) png_set_packing(png.m_png);
+    else if (png.bits() < 8) png_set_expand_gray_1_2_4_to_8(png.m_png);
     if (size == 2) png_set_swap(png.m_png);
     png_set_interlace_handling(png.m_png);
     png_read_update_info(png.m_png, png.m_info);
     png_read_image(png.m_png, rows.data());
     png_read_end(png.m_png, nullptr);
   });
+  if (!png.has_palette() || a.count == 1) return;
+  png_colorp colours = nullptr;
+  int n = 0;
+  png_get_PLTE(png.m_png, png.m_info, &colours, &n);
+  s_palette palette;
+  for (int i = 0; i < std::min(n, 256); ++i) {
+    palette.rgb[0][i] = colours[i].red;
+    palette.rgb[1][i] = colours[i].green;
+    palette.rgb[2][i] = colours[i].blue;
+  }
+  palette.store(a, 1);
 }
 
 TQ_KEYWORDS(sp_write_png, order);
@@ -108,14 +122,21 @@ void sp_write_png(const s_arg& a) {
   const std::string& name = text_arg(a, 0);
   const c_image_bytes bytes(a, 1);
   const s_layout layout(a.args[1], a.args[1]->shape()->ndim == 3);
+  const bool has_palette = !layout.code && a.count > 2;
+  png_color colours[256];
+  if (has_palette) {
+    const s_palette palette(a, 2);
+    for (int i = 0; i < 256; ++i) colours[i] = {palette.rgb[0][i], palette.rgb[1][i], palette.rgb[2][i]};
+  }
+  const int type = has_palette ? PNG_COLOR_TYPE_PALETTE : layout.code ? PNG_COLOR_TYPE_RGB : PNG_COLOR_TYPE_GRAY;
   c_png png(name, true);
   std::vector<png_bytep> rows =
       rows_of(const_cast<uint8_t*>(bytes.data()), layout.row, layout.height, a.key_set(sp_write_png_key::k_order));
   png.run(nullptr, [&] {
     png_init_io(png.m_png, png.m_file.file);
-    png_set_IHDR(png.m_png, png.m_info, layout.width, layout.height, 8,
-                 layout.code ? PNG_COLOR_TYPE_RGB : PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE,
+    png_set_IHDR(png.m_png, png.m_info, layout.width, layout.height, 8, type, PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+    if (has_palette) png_set_PLTE(png.m_png, png.m_info, colours, 256);
     png_write_info(png.m_png, png.m_info);
     png_write_image(png.m_png, rows.data());
     png_write_end(png.m_png, nullptr);

@@ -19,8 +19,8 @@ TQ_LATE(library, TIFFGetFieldDefaulted);
 TQ_LATE(library, TIFFIsTiled);
 TQ_LATE(library, TIFFNumberOfStrips);
 TQ_LATE(library, TIFFOpen);
-TQ_LATE(library, TIFFReadDirectory);
 TQ_LATE(library, TIFFReadEncodedStrip);
+TQ_LATE(library, TIFFSetDirectory);
 TQ_LATE(library, TIFFSetErrorHandler);
 TQ_LATE(library, TIFFSetField);
 TQ_LATE(library, TIFFSetWarningHandler);
@@ -123,8 +123,8 @@ void sf_read_tiff(const s_arg& a) {
   const int32_t index = int_key(a, k_image_index, 0);
   if (index < 0) throw c_error(err_range);
   const c_tiff tif = open_tiff(name, "rm");
-  for (int32_t i = 0; i < index; ++i)
-    if (TIFFReadDirectory(tif.get()) != 1) throw c_error(err_tiff, "directory read failed");
+  if (index && (!std::in_range<tdir_t>(index) || !TIFFSetDirectory(tif.get(), tdir_t(index))))
+    throw c_error(err_tiff, "directory read failed");
 
   const s_header h(tif.get());
   const c_data::e_type type = h.type();
