@@ -1,7 +1,7 @@
 // Functions of an outside library that would slow down every start: it is loaded when the first of them is called, and
 // stays until the process ends.
 //
-//   c_late_library library("libtiff.so.6");
+//   c_late_library library(tiff_file);
 //   TQ_LATE(library, TIFFOpen);
 //
 // lets what follows in this namespace call TIFFOpen as if the system were linked with the library.
@@ -12,6 +12,8 @@
 #include "core/tq_osdep.h"
 
 namespace tq {
+
+extern const char netcdf_file[], tiff_file[], hdf_file[], hdf_base_file[];
 
 class c_late_library {
 public:

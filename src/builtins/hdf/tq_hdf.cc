@@ -95,7 +95,7 @@ void c_hdf4::alloc(c_data* v, int32 type, const std::vector<int32>& extents) {
 void c_hdf4::error() {
   const hdf_err_code_t code = hdf_err_code_t(HEvalue(1));
   const std::string text = code == DFE_NONE ? "operation failed" : HEstring(code);
-  HEPclear();
+  HEclear();
   throw c_error(err_hdf, text);
 }
 
@@ -129,7 +129,7 @@ const char* c_hdf4::new_name(const std::string& name) {
 
 // Writes what the library still holds. Where that fails it says so in its list of errors only.
 bool c_hdf4::is_ended(const s_open& open) {
-  HEPclear();
+  HEclear();
   return SDend(open.id) != FAIL && (!open.n_writers || HEvalue(1) == DFE_NONE);
 }
 

@@ -15,8 +15,14 @@
 
 namespace tq {
 
-inline c_late_library hdf_base("libdfalt.so.0"), hdf_library("libmfhdfalt.so.0", "libdfalt.so.0");
+inline c_late_library hdf_base(hdf_base_file), hdf_library(hdf_file, hdf_base_file);
+#ifdef HEclear  // a macro in older versions, which stands for another function
+#undef HEclear
 TQ_LATE(hdf_base, HEPclear);
+inline void HEclear() { HEPclear(); }
+#else
+TQ_LATE(hdf_base, HEclear);
+#endif
 TQ_LATE(hdf_base, HEstring);
 TQ_LATE(hdf_base, HEvalue);
 TQ_LATE(hdf_base, Hclose);

@@ -12,7 +12,7 @@ namespace tq {
 
 namespace {
 
-c_late_library library("libtiff.so.6");
+c_late_library library(tiff_file);
 TQ_LATE(library, TIFFClose);
 TQ_LATE(library, TIFFGetField);
 TQ_LATE(library, TIFFGetFieldDefaulted);

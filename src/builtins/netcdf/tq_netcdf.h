@@ -16,7 +16,7 @@
 
 namespace tq {
 
-inline c_late_library netcdf_library("libnetcdf.so.19");
+inline c_late_library netcdf_library(netcdf_file);
 
 constexpr e_errno err_netcdf = err_text86;
 
