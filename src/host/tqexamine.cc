@@ -144,7 +144,7 @@ static bool is_group_sound(c_description group) {
   return group.holds();
 }
 
-// Whether all descriptions hold that the directory lists, which is a chain of blocks.
+// Whether the directory, which is a chain of blocks, lists no negative length, and all descriptions in it hold.
 static bool is_hdf_sound(const char* name) {
   std::ifstream file(name, std::ios::binary);
   if (c_description(file, 0, 4).long_number() != 0x0e031301) return true;  // another kind, or none at all
@@ -157,6 +157,7 @@ static bool is_hdf_sound(const char* name) {
       const int tag = block.number();
       block.skip(2);
       const int32_t offset = block.long_number(), length = block.long_number();
+      if (length < 0 && (length != -1 || offset != -1)) return false;  // both are -1 for what was never written
       if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
       if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
     }
