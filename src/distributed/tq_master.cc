@@ -255,14 +255,16 @@ const c_master::s_slave_data& c_master::state(unsigned id) {
   }
 }
 
-// Asks again after ever longer pauses.
+// Asks again after ever longer pauses, which make the wait longer by a tenth at most.
 void c_master::master_join(const std::vector<unsigned>& ids, e_join mode) {
-  const double longest = 0.5 / double(ids.size());
-  for (double pause = 0.001;; pause = std::min(2 * pause, std::max(longest, 0.01))) {
+  using clock = std::chrono::steady_clock;
+  const double longest = std::max(0.5 / double(ids.size()), 0.01);
+  for (const auto start = clock::now();;) {
     size_t n_ready = 0;
     for (const unsigned id : ids) n_ready += master_update_status(id).status & ready;
     if (n_ready == ids.size() || (mode == any && n_ready)) return;
-    wait_for_channel(-1, pause);
+    const double waited = std::chrono::duration<double>(clock::now() - start).count();
+    wait_for_channel(-1, std::clamp(waited / 10, 0.001, longest));
   }
 }
 
