@@ -8,6 +8,7 @@ namespace tq {
 class c_random {
 public:
   static constexpr int32_t modulus = 0x3fffffff;
+  static constexpr int32_t first_seed = 12345678;  // of every session
 
   int32_t index = 55;  // entry to be drawn next; 55: all are used up
   int32_t table[55] = {};
@@ -18,7 +19,7 @@ public:
   int32_t have_gauss_f = 0;
   int32_t have_gauss_d = 0;
 
-  explicit c_random(int32_t seed = 12345678) { init(seed); }
+  explicit c_random(int32_t seed = first_seed) { init(seed); }
   void init(int32_t seed);  // starts the sequence anew and forgets saved normal deviates
   void fill();              // refills the entries once all are used up
 

@@ -17,7 +17,6 @@ namespace tq {
 using arch::t_pcode;
 
 static constexpr auto with_heap = c_dtq_socket::with_heap;
-static constexpr uint32_t with_details = 1;  // header value: what follows the call areas is there
 static constexpr uint64_t most = 1 << 28;    // entries of any table
 static constexpr uint32_t slot_bits = 0x1fffffff;  // of an entry of heap_ids
 enum e_struct_marks : uint32_t { is_defined = 1, is_hidden = 2 };
@@ -129,13 +128,13 @@ static void send_details(c_dtq_socket& to, const c_session* s, const std::vector
   }
 }
 
-uint32_t send_clone(c_dtq_socket& to, c_session* s) {
+uint32_t send_clone(c_dtq_socket& to, c_session* s, uint32_t slave_number) {
   const std::vector<c_module*> functions = compiled(s->functions.values), procedures = compiled(s->procedures.values);
   std::vector<c_module*> routines = functions;
   routines.insert(routines.end(), procedures.begin(), procedures.end());
   const std::string directory = c_osdep::getcwd();
 
-  const uint32_t serial = to.put_sync_header(OP_CLONE, with_details, 0);
+  const uint32_t serial = to.put_sync_header(OP_CLONE, with_details | takes_changes | slave_number << number_shift, 0);
   to.put_string(directory);
   to.put_u64(s->layouts.next_id);
   put_names(to, names_of(s->layouts, s->layouts.next_id), 1);

@@ -60,11 +60,12 @@ private:
 
   s_slave_data& find_slave(unsigned id);
   void request(s_slave_data& slave, e_dtq_op answer, const t_send& send, const t_receive& receive);
+  uint32_t number_of(const s_slave_data& slave) const;
   void clone(s_slave_data& slave);
   void end(s_slave_data& slave, double patience);
   void forget(unsigned id);
   void serve(s_dtq_peer& peer, const c_dtq_socket::s_header& header);
-  void store_file(c_dtq_socket& from);
+  void store_file(c_dtq_socket& from, const c_dtq_socket::s_header& header);
   void report(const std::string& text);
   void print_reports();
 
@@ -74,6 +75,7 @@ private:
   unsigned m_next_id = 1;
   std::mutex m_report_mutex;
   std::vector<std::string> m_reports;  // of the helper, for the interpreter to print
+  std::mutex m_store_mutex;  // one slave's changes of a file are made at a time
   std::optional<c_dtq_helper> m_helper;
 };
 
@@ -83,11 +85,17 @@ public:
   ~c_slave();
   void run();     // until the master ends it or has gone
   void finish();  // the helper's work is over: the session is being emptied
+  uint32_t number() const { return m_number; }  // no other slave of the same masters has it
 
   // ---- the master's files ----
   std::string full_name(const std::string& name) const;  // against the master's directory
   bool get_file(const std::string& master_name, int fd);  // false when there is none
+  struct s_file_piece { int64_t place, from, size; };  // its place in the master's file, and in ours
+  static constexpr int64_t at_end = -1;
+  bool sends_changes() const { return m_sends_changes; }  // else the master takes whole files only
   void put_file(const std::string& path, const std::string& master_name);
+  // Cuts the file to this size unless that is negative, and writes the pieces. Returns when the master has done it.
+  void change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_file_piece>& pieces);
   std::string file_find(const std::string& name);  // along the search path; empty when it isn't found
   void chdir(const std::string& directory);
   const std::string& directory() const { return m_directory; }
@@ -111,6 +119,8 @@ private:
   std::string m_directory = "/";          // of the master
   const double* m_progress = nullptr;     // !SLAVE.PROGRESS
   bool m_failed = false;                  // the last statement
+  bool m_sends_changes = false;
+  uint32_t m_number = 0;
   std::atomic<bool> m_is_busy = false, m_stop = false;
   c_dtq_helper m_helper;                  // serves the master while a statement runs
   std::optional<c_dtq_turn> m_turn;       // at all other times

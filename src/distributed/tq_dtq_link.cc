@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
 #include <memory>
 
 #include "core/tq_signal.h"
@@ -155,9 +156,9 @@ c_dtq_socket::s_header c_dtq_turn::next(double patience) {
   return m_peer.socket.get_sync_header();
 }
 
-c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial) {
+c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial, double patience) {
   for (;;) {
-    const auto header = next();
+    const auto header = next(patience);
     if (header.answered != serial) {
       m_helper.serve(m_peer, header);
       continue;
@@ -171,43 +172,80 @@ c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial) {
 
 static constexpr size_t file_part = 1 << 20;  // blocks of 4096 bytes, which need no padding but the last
 
+// Hands over a part of a file in blocks, until one is not taken.
+template <class F>
+static bool for_blocks(int fd, int64_t place, int64_t n, const F& take) {
+  const auto block = std::make_unique<char[]>(std::min<int64_t>(n, file_part));
+  for (const int64_t end = place + n; place < end;) {
+    const size_t size = std::min<int64_t>(end - place, file_part);
+    size_t got = 0;
+    for (ssize_t more = 1; got < size && more > 0; got += std::max<ssize_t>(more, 0))
+      more = pread(fd, block.get() + got, size - got, place + got);
+    std::fill(block.get() + got, block.get() + size, '\0');  // it has become shorter
+    if (!take(block.get(), size)) return false;
+    place += size;
+  }
+  return true;
+}
+
+void send_contents(c_dtq_socket& to, int fd, int64_t from, int64_t n) {
+  to.put_i64(n);
+  for_blocks(fd, from, n, [&](const char* data, size_t size) {
+    to.put_mem(data, size);
+    return true;
+  });
+}
+
 void send_file(c_dtq_socket& to, const std::string& path, const std::string& name, uint32_t answered) {
   const c_channel file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | O_NOCTTY));
   struct stat info;
   if (file.fd < 0 || fstat(file.fd, &info) != 0 || !S_ISREG(info.st_mode)) {
-    to.put_sync_header(OP_PUTFILE, 0, answered);
+    to.put_sync_header(OP_PUTFILE, no_file, answered);
     return to.put_flush();
   }
-  to.put_sync_header(OP_PUTFILE, 1, answered);
+  to.put_sync_header(OP_PUTFILE, whole_file, answered);
   to.put_string(name);
-  to.put_i64(info.st_size);
-  const auto part = std::make_unique<char[]>(file_part);
-  for (int64_t left = info.st_size; left > 0;) {
-    const size_t n = std::min<int64_t>(left, file_part);
-    size_t got = 0;
-    for (ssize_t more = 1; got < n && more > 0; got += std::max<ssize_t>(more, 0))
-      more = read(file.fd, part.get() + got, n - got);
-    std::fill(part.get() + got, part.get() + n, '\0');  // it has become shorter
-    to.put_mem(part.get(), n);
-    left -= n;
-  }
+  send_contents(to, file.fd, 0, info.st_size);
   to.put_flush();
 }
 
-bool receive_file(c_dtq_socket& from, int fd) {
-  const auto part = std::make_unique<char[]>(file_part);
-  bool done = fd >= 0;
-  for (int64_t left = from.get_i64(); left > 0;) {
-    const size_t n = std::min<int64_t>(left, file_part);
-    from.get_mem(part.get(), n);
-    for (size_t at = 0; at < n && done;) {
-      const ssize_t written = write(fd, part.get() + at, n - at);
-      if (written > 0) at += written;
-      else done = written < 0 && errno == EINTR;
+static bool write_all(int fd, const char* data, size_t n) {
+  while (n > 0) {
+    const ssize_t written = write(fd, data, n);
+    if (written <= 0) {
+      if (written < 0 && errno == EINTR) continue;
+      return false;
     }
-    left -= n;
+    data += written;
+    n -= written;
+  }
+  return true;
+}
+
+bool receive_contents(c_dtq_socket& from, int fd, int64_t n) {
+  const auto part = std::make_unique<char[]>(std::clamp<int64_t>(n, 0, file_part));
+  bool done = fd >= 0;
+  while (n > 0) {
+    const size_t size = std::min<int64_t>(n, file_part);
+    from.get_mem(part.get(), size);
+    done = done && write_all(fd, part.get(), size);
+    n -= size;
   }
   return done;
+}
+
+bool copy_contents(int from, int64_t place, int64_t n, int to) {
+  return for_blocks(from, place, n, [&](const char* data, size_t size) { return write_all(to, data, size); });
+}
+
+int nameless_file(const std::string& folder) {
+  int fd = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+  if (fd >= 0) return fd;
+  char name[] = "/tmp/dtq.XXXXXX";
+  fd = mkostemp(name, O_CLOEXEC);
+  if (fd < 0) throw c_error(err_can_not_open, name);
+  unlink(name);
+  return fd;
 }
 
 }  // namespace tq

@@ -65,7 +65,7 @@ public:
   // The next message. Windows are served while we wait. Ctrl-C ends the wait, and error 139 after some seconds.
   c_dtq_socket::s_header next(double patience = c_socket::patience);
   // The message that answers a request; all that comes before it is dealt with. Error when the peer refuses.
-  c_dtq_socket::s_header answer(uint32_t serial);
+  c_dtq_socket::s_header answer(uint32_t serial, double patience = c_socket::patience);
 
 private:
   c_dtq_helper& m_helper;
@@ -76,10 +76,25 @@ private:
 // error 32.
 bool wait_for_channel(int fd, double seconds);
 
-// Files as they travel. One that can't be read is announced as none.
+// How OP_PUTFILE announces a file.
+enum e_file_form : uint32_t {
+  no_file = 0,
+  whole_file = 1,  // its name, size and contents
+  changed_file = 2  // its name, the size that it is cut to (-1: none), the number of pieces, and each with its place
+                    // (-1: the end), size and contents. The answer is an OP_NOP with the number of an error, or 0.
+};
+
+// A file that can't be read is announced as none.
 void send_file(c_dtq_socket& to, const std::string& path, const std::string& name, uint32_t answered);
-// The contents, which are dropped without a descriptor (-1). False when they could not be written.
-bool receive_file(c_dtq_socket& from, int fd);
+// A part of an open file: its size, then the contents.
+void send_contents(c_dtq_socket& to, int fd, int64_t from, int64_t n);
+// Contents of this size, which are dropped without a descriptor (-1). False when they could not be written.
+bool receive_contents(c_dtq_socket& from, int fd, int64_t n);
+// A part of an open file goes to where another one stands.
+bool copy_contents(int from, int64_t place, int64_t n, int to);
+
+// An open file without a name, which its descriptor still leads to: in this folder, or else in /tmp.
+int nameless_file(const std::string& folder);
 
 // A descriptor that is closed at the end of its scope.
 class c_channel {

@@ -1,35 +1,67 @@
 // A file under a name that can be opened here. In a slave all files are the master's, but those named "local:/...": a
 // copy without a name of its own stands for one while it is open, so that nothing is left behind however the slave ends.
+// Only what has been written goes back, so that others can write the same file meanwhile.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <string>
 
 namespace tq {
+
+// What has been done to a file.
+class c_file_changes {
+public:
+  void write(int64_t place, int64_t n, bool at_end);
+  void cut(int64_t size, int64_t size_before);
+  bool empty() const { return m_pieces.empty() && m_tail < 0 && m_cut < 0; }
+  bool has_only_grown() const { return m_pieces.empty() && m_tail >= 0 && m_cut < 0; }
+
+  const std::map<int64_t, int64_t>& pieces() const { return m_pieces; }  // their ends by their places
+  int64_t tail() const { return m_tail; }  // what lies from here on has been added to the end; -1: nothing
+  int64_t cut() const { return m_cut; }    // the least size that the file has been cut to; -1: it hasn't
+
+private:
+  std::map<int64_t, int64_t> m_pieces;
+  int64_t m_tail = -1, m_cut = -1;
+};
 
 class c_file_copy {
 public:
   enum e_use { to_read = 1, to_write = 2 };
 
-  c_file_copy(const std::string& name, int use);  // fetches what is to be read
+  // Fetches what is to be read. A file that is only to be written is a new one.
+  c_file_copy(const std::string& name, int use);
   c_file_copy(c_file_copy&& other) noexcept;
   ~c_file_copy();
 
   const std::string& path() const { return m_path; }  // empty when the master has no such file
-  // Once it has been written and closed. What others have written since is kept where the file has only grown, from
-  // this size on; else it is replaced.
-  bool send_back(int64_t size_before = -1);
+  // Told by those who change parts of a file.
+  void note_write(int64_t place, int64_t n, bool at_end) {
+    if (m_fd >= 0) m_changes.write(place, n, at_end);
+  }
+  void note_cut(int64_t size, int64_t size_before) {
+    if (m_fd >= 0) m_changes.cut(size, size_before);
+  }
+  // Once it has been written and closed. True when the master has stored it.
+  bool send_back();
 
+  // Under this name, a file of this machine is opened in a slave too.
+  static std::string own_name(const std::string& path);
   // The whole name, in a slave against the master's directory.
   static std::string full_name(const std::string& name);
 
 private:
   c_file_copy() = default;
-  void take_latest(const c_file_copy& grown, int64_t size_before);
+  void send_changes();
+  void send_whole();
 
   std::string m_path;
   std::string m_master_name;
-  int m_fd = -1;
+  int m_fd = -1;  // of the copy, if it is one
+  c_file_changes m_changes;
   bool m_is_written = false;
+  bool m_is_new = false;  // the master's, if there is one, is replaced
+  bool m_is_missing = false;
 };
 
 }  // namespace tq

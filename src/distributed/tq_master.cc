@@ -98,9 +98,17 @@ unsigned c_master::add_slave(const std::string& host, int port) {
   return id;
 }
 
+// Slaves draw other random numbers than each other, their masters and their own slaves. The factor spreads the numbers
+// of a slave's slaves over all that there are.
+uint32_t c_master::number_of(const s_slave_data& slave) const {
+  constexpr uint32_t spread = 10368889;
+  const c_slave* const self = m_session->distributed->slave.get();
+  return (self ? self->number() * spread : 0) + slave.id;
+}
+
 void c_master::clone(s_slave_data& slave) {
   bool is_applied = false;
-  request(slave, OP_CLONE, [&](c_dtq_socket& to) { return send_clone(to, m_session); },
+  request(slave, OP_CLONE, [&](c_dtq_socket& to) { return send_clone(to, m_session, number_of(slave)); },
           [&](c_dtq_socket& from, const auto& header) {
             is_applied = header.value;
             slave.memory = from.get_i64();
@@ -154,6 +162,7 @@ void c_master::reset() {
     remove_slave(m_slaves.back()->id, std::max(left, 1.0));
   }
   m_helper.reset();
+  m_next_id = 1;
 }
 
 // ---- requests ----
@@ -284,21 +293,63 @@ void c_master::print_reports() {
   for (const std::string& text : reports) m_session->err->write_nl("% Error: " + text);
 }
 
-// Of the files that are none, only devices may be written: others could keep us waiting.
-void c_master::store_file(c_dtq_socket& from) {
-  const std::string name = from.get_string();
-  const c_channel file(open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_CLOEXEC | O_NOCTTY, 0666));
-  struct stat info = {};
-  const bool serves = file.fd >= 0 && fstat(file.fd, &info) == 0 && (S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
-  bool is_complete = false;
-  try {
-    is_complete = receive_file(from, serves ? file.fd : -1);
-  } catch (const c_error&) {
-    report("the slave has gone before all of this file had come: " + name);
-    throw;
+// Changes of a file, which have arrived in another one: only when all are there, the user's is touched.
+struct s_arrived_changes {
+  struct s_piece { int64_t place, size; };
+  const c_channel contents;
+  int64_t cut = 0;
+  std::vector<s_piece> pieces;
+  bool is_complete = true;
+
+  s_arrived_changes(c_dtq_socket& from, uint32_t form, const std::string& folder) : contents(nameless_file(folder)) {
+    const bool is_whole = form == whole_file;
+    if (!is_whole) cut = from.get_i64();
+    for (uint64_t n = is_whole ? 1 : from.get_u64(); n > 0; --n) take_piece(from, is_whole ? 0 : from.get_i64());
   }
-  if (!serves) report("can not open file: " + name + " (for a slave)");
-  else if (!is_complete) report("can not write file: " + name + " (for a slave)");
+
+  bool make(int file, int64_t size) const {
+    if (cut >= 0 && cut < size && ftruncate(file, cut) != 0) return false;
+    int64_t from = 0;
+    for (const s_piece& piece : pieces) {
+      if (piece.place >= 0) lseek(file, piece.place, SEEK_SET);
+      else fcntl(file, F_SETFL, O_APPEND);
+      if (!copy_contents(contents.fd, from, piece.size, file)) return false;
+      from += piece.size;
+    }
+    return true;
+  }
+
+private:
+  void take_piece(c_dtq_socket& from, int64_t place) {
+    pieces.push_back({place, from.get_i64()});
+    is_complete &= receive_contents(from, contents.fd, pieces.back().size);
+  }
+};
+
+// Of the files that are none, only devices may be written: others could keep us waiting.
+void c_master::store_file(c_dtq_socket& from, const c_dtq_socket::s_header& header) {
+  const std::string name = from.get_string();
+  uint32_t failure = 0;
+  try {
+    const s_arrived_changes changes(from, header.value, name.substr(0, name.rfind('/') + 1));
+    const std::lock_guard lock(m_store_mutex);
+    const c_channel file(open(name.c_str(), O_WRONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC | O_NOCTTY, 0666));
+    struct stat info = {};
+    if (file.fd < 0 || fstat(file.fd, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode)))
+      failure = err_can_not_open;
+    else if (!changes.is_complete || !changes.make(file.fd, info.st_size))
+      failure = err_write_error;
+  } catch (...) {
+    if (from.is_broken()) {
+      report("the slave has gone before all of this file had come: " + name);
+      throw;
+    }
+    failure = err_write_error;
+  }
+  if (failure) report((failure == err_can_not_open ? "can not open file: " : "can not write file: ") + name + " (for a slave)");
+  if (header.value != changed_file) return;
+  from.put_sync_header(OP_NOP, failure, header.serial);
+  from.put_flush();
 }
 
 // The name that the directory has once one is in it; empty when one can't be.
@@ -322,7 +373,7 @@ void c_master::serve(s_dtq_peer& peer, const c_dtq_socket::s_header& header) {
     case OP_NOP: case OP_CLONE: case OP_EXECUTE: case OP_OUTPUT: case OP_PUTVAR: case OP_STATUS: case OP_RECEIPT:
       return;  // answers that nobody waits for any more
     case OP_PUTFILE:
-      if (header.value) store_file(socket);
+      if (header.value) store_file(socket, header);
       return;
     case OP_GETFILE: {
       const std::string name = socket.get_string(), their_name = socket.get_string();

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "core/tq_failure.h"
+#include "core/tq_random.h"
 #include "core/tq_signal.h"
 #include "distributed/tq_clone.h"
 #include "distributed/tq_daemon.h"
@@ -104,6 +105,9 @@ void c_slave::receive_clone(const c_dtq_socket::s_header& header) {
   bool is_applied = false;
   try {
     enter(tq::receive_clone(socket, header, m_session));
+    m_sends_changes = header.value & takes_changes;
+    m_number = header.value >> number_shift;
+    m_session->machine->random->init(c_random::first_seed + int32_t(m_number));
     m_output->clear_buffer();  // the master has told its user the same when it started
     is_applied = true;
   } catch (const c_error&) {
@@ -226,13 +230,30 @@ bool c_slave::get_file(const std::string& master_name, int fd) {
   socket.put_flush();
   if (!turn.answer(serial).value) return false;
   socket.get_string();
-  if (!receive_file(socket, fd)) throw c_error(err_write_error);
+  if (!receive_contents(socket, fd, socket.get_i64())) throw c_error(err_write_error);
   return true;
 }
 
 void c_slave::put_file(const std::string& path, const std::string& master_name) {
   c_dtq_turn turn(m_helper, m_master);
   send_file(m_master.socket, path, master_name, 0);
+}
+
+// A large file takes the master its time; one that has gone is noticed.
+void c_slave::change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_file_piece>& pieces) {
+  constexpr double for_long = 1e6;
+  c_dtq_turn turn(m_helper, m_master);
+  c_dtq_socket& socket = m_master.socket;
+  const uint32_t serial = socket.put_sync_header(OP_PUTFILE, changed_file, 0);
+  socket.put_string(master_name);
+  socket.put_i64(cut);
+  socket.put_u64(pieces.size());
+  for (const s_file_piece& piece : pieces) {
+    socket.put_i64(piece.place);
+    send_contents(socket, fd, piece.from, piece.size);
+  }
+  socket.put_flush();
+  turn.answer(serial, for_long);
 }
 
 std::string c_slave::file_find(const std::string& name) {

@@ -108,7 +108,7 @@ private:
   s_stream* m;
 };
 
-// All lines of a text file.
+// All lines of a text file of this machine, in a slave too.
 std::vector<std::string> read_lines(const std::string& file);
 
 // Where the compiler gets its lines from.

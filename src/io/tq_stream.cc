@@ -33,7 +33,7 @@ public:
   bool close() override {
     const bool flushed = flush();
     if (!m_file) return flushed;
-    return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back(m_size_before);
+    return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back();
   }
   bool seek(int64_t position) override {
     if (!m_seekable || !c_stream::seek(position)) return false;
@@ -42,7 +42,6 @@ public:
   }
   bool append() override {
     if (!c_stream::append()) return false;
-    if (!m_has_written) m_size_before = size();
     set_appending(true);
     return true;
   }
@@ -63,8 +62,11 @@ public:
     return is_writing() ? std::max<int64_t>(info.st_size, position()) : info.st_size;
   }
   bool truncate() override {
-    m_size_before = -1;
-    return m_seekable && seek(position()) && ftruncate(m_fd, position()) == 0;
+    if (!m_seekable || !seek(position())) return false;
+    const int64_t size_before = size();
+    if (ftruncate(m_fd, position()) != 0) return false;
+    if (m_file) m_file->note_cut(position(), size_before);
+    return true;
   }
 
 protected:
@@ -79,12 +81,12 @@ protected:
     return got;
   }
   int64_t put(const char* data, size_t n, int64_t place) override {
-    m_has_written = true;
-    if (!m_appending) m_size_before = -1;
     ssize_t done;
     do done = m_seekable && !m_appending ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
     while (done < 0 && errno == EINTR);
-    if (m_appending && done > 0) found_at(lseek(m_fd, 0, SEEK_CUR) - done);
+    if (done <= 0) return done;
+    if (m_appending) found_at(place = lseek(m_fd, 0, SEEK_CUR) - done);
+    if (m_file) m_file->note_write(place, done, m_appending);
     return done;
   }
 
@@ -100,8 +102,6 @@ private:
   std::optional<c_file_copy> m_file;  // a channel of the process is none of ours and stays open
   bool m_seekable = false;
   bool m_appending = false;
-  bool m_has_written = false;
-  int64_t m_size_before = -1;  // where nothing else has been done than adding to the file
 };
 
 // Positions count uncompressed bytes.

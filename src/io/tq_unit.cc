@@ -457,7 +457,7 @@ void c_file_unit::drop_line() {
 
 std::vector<std::string> read_lines(const std::string& file) {
   c_file_unit unit;
-  unit.open(file, c_file_unit::file_read);
+  unit.open(c_file_copy::own_name(file), c_file_unit::file_read);
   std::vector<std::string> lines;
   for (std::string line; unit.read_line(line, 0);) lines.push_back(std::move(line));
   unit.close();

@@ -14,7 +14,7 @@ namespace tq {
 
 c_machine::c_machine(c_session* session)
     : session(session), out(session->get_file_unit(-1)), err(session->get_file_unit(-2)),
-      random(new c_random(12345678)), m(new s_state(this)) {
+      random(new c_random), m(new s_state(this)) {
   alu_vector(1);
 }
 
