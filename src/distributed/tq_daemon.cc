@@ -7,6 +7,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -101,6 +102,11 @@ bool is_own_peer(int fd) {
   if (getsockname(fd, reinterpret_cast<sockaddr*>(&here), &here_size) != 0 ||
       getpeername(fd, reinterpret_cast<sockaddr*>(&there), &there_size) != 0)
     return false;
+  if (here.ss_family == AF_UNIX) {
+    ucred peer = {};
+    socklen_t size = sizeof peer;
+    return getsockopt(fd, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
+  }
   // The peer's socket has the addresses the other way round. One of IPv4 may be in the table of IPv6.
   constexpr unsigned established = 1;
   for (const bool as_v6 : {false, true}) {
@@ -238,8 +244,8 @@ int c_tcp_server::serve_requests(void (*handler)(int fd)) {
 
 // ---- the client ----
 
-static bool connect_within(int fd, const addrinfo& address, double seconds) {
-  if (connect(fd, address.ai_addr, address.ai_addrlen) == 0) return true;
+static bool connect_within(int fd, const sockaddr* address, socklen_t size, double seconds) {
+  if (connect(fd, address, size) == 0) return true;
   if (errno != EINPROGRESS) return false;
   // A socket that is being connected can be written when that has ended, either way.
   const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
@@ -249,28 +255,45 @@ static bool connect_within(int fd, const addrinfo& address, double seconds) {
     if (std::chrono::steady_clock::now() > end) return false;
   }
   int failure = 0;
-  socklen_t size = sizeof failure;
-  return getsockopt(fd, SOL_SOCKET, SO_ERROR, &failure, &size) == 0 && failure == 0;
+  socklen_t failure_size = sizeof failure;
+  return getsockopt(fd, SOL_SOCKET, SO_ERROR, &failure, &failure_size) == 0 && failure == 0;
+}
+
+// A connected socket, or -1.
+static int connected_socket(const sockaddr* address, socklen_t size) {
+  const int fd = socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  if (fd < 0) return -1;
+  try {
+    if (connect_within(fd, address, size, c_socket::patience)) {
+      set_options(fd);
+      return fd;
+    }
+  } catch (...) {
+    close(fd);
+    throw;
+  }
+  close(fd);
+  return -1;
+}
+
+static int connected_to_file(const std::string& name) {
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  if (name.size() >= sizeof address.sun_path) return -1;
+  name.copy(address.sun_path, name.size());
+  return connected_socket(reinterpret_cast<const sockaddr*>(&address), sizeof address);
 }
 
 c_tcp_client::c_tcp_client(const std::string& host, const std::string& port) {
-  const auto addresses = resolve(host, port, 0);
-  if (!addresses) throw c_error(err_dtq_connect, 0, 1);
-  for (const addrinfo* a = addresses.get(); a; a = a->ai_next) {
-    fd = socket(a->ai_family, a->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, a->ai_protocol);
-    if (fd < 0) continue;
-    try {
-      if (connect_within(fd, *a, c_socket::patience)) {
-        set_options(fd);
-        return;
-      }
-    } catch (...) {
-      close(fd);
-      throw;
-    }
-    close(fd);
+  if (host.compare(0, 1, "/") == 0) {
+    fd = connected_to_file(host);
+  } else {
+    const auto addresses = resolve(host, port, 0);
+    if (!addresses) throw c_error(err_dtq_connect, 0, 1);
+    for (const addrinfo* a = addresses.get(); a && fd < 0; a = a->ai_next)
+      fd = connected_socket(a->ai_addr, a->ai_addrlen);
   }
-  throw c_error(err_dtq_connect, 0, 2);
+  if (fd < 0) throw c_error(err_dtq_connect, 0, 2);
 }
 
 }  // namespace tq
