@@ -17,6 +17,7 @@ namespace tq {
 
 volatile std::sig_atomic_t c_signal::sigint = 0;
 volatile std::sig_atomic_t c_signal::end_batch = 0;
+volatile std::sig_atomic_t c_signal::was_interrupted = 0;
 volatile std::sig_atomic_t c_signal::ending = 0;
 volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
@@ -34,6 +35,7 @@ extern "C" void tq_sigaction(int signal) {
     if (!c_signal::ending) c_signal::ending = signal;
     else if (signal != SIGPIPE) _exit(128 + signal);  // asked twice. The end itself writes to what may be gone.
   }
+  if (signal == SIGINT) c_signal::was_interrupted = 1;
   if (signal == SIGINT || c_signal::ending) {
     c_signal::sigint = 1;
     c_signal::end_batch = 1;

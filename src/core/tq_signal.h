@@ -10,6 +10,7 @@ class c_signal {
 public:
   static volatile std::sig_atomic_t sigint;
   static volatile std::sig_atomic_t end_batch;  // Ctrl-C also ends the batch files that run
+  static volatile std::sig_atomic_t was_interrupted;  // by Ctrl-C, at any time
   // The signal that ends the session, or 0. It also raises sigint, which stays: whatever runs or waits stops as after
   // Ctrl-C, and the main loop leaves through c_session::exit.
   static volatile std::sig_atomic_t ending;

@@ -291,6 +291,7 @@ void c_master::print_reports() {
     reports.swap(m_reports);
   }
   for (const std::string& text : reports) m_session->err->write_nl("% Error: " + text);
+  if (!reports.empty()) c_session::ms_has_failed = true;
 }
 
 // Changes of a file, which have arrived in another one: only when all are there, the user's is touched.

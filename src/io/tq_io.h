@@ -168,6 +168,7 @@ public:
   ~c_input_command() override;  // saves the history
   int read_line(int mode, const std::string& prompt) override;
   int get_kbrd(int wait);  // one key; negative when there is none
+  bool has_editor() const { return bool(m); }  // somebody types
 
   static int ms_hist;
   struct s_editor;  // the terminal or the console window

@@ -163,6 +163,8 @@ c_machine::s_state::e_outcome c_machine::s_state::arrive(const s_travel& t, int 
     case s_travel::after_error:
       unwind(t.frame + 1);
       top->failed = true;
+      // EXECUTE tells its caller.
+      if (frames[base].exec->kind != c_exec::kind_execute) c_session::ms_has_failed = true;
       write_lines(machine->err, traceback("Execution halted at: "));
       return stop_after_error;
     case s_travel::retall:
@@ -202,6 +204,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, in
 
   // Code that is replaced while it runs takes all activations with it.
   if (!top) {
+    c_session::ms_has_failed = true;
     write_lines(machine->err, report);
     return stop_after_error;
   }

@@ -47,6 +47,7 @@ void c_session::print_error(const std::string& message) {
 
 // Reports the exception that is being handled.
 void c_session::report_caught() {
+  ms_has_failed = true;
   const c_spare_memory spare;
   print_error(caught_error().print());
 }
@@ -86,6 +87,7 @@ void c_session::run_line(const std::string& line) {
       case '$': return run_shell(rest);
       default:
         if (compiler->compile() == 0) machine->run(command);
+        else ms_has_failed = true;
     }
   } catch (...) {
     report_caught();
@@ -123,7 +125,9 @@ void c_session::compile_files(const std::vector<std::string>& files) {
     if (ms_options->get_int_opt("print")) c_input::ms_echo = 1;
     failed |= compiler->compile() != 0;
   }
-  if (failed) main_module->reset();
+  if (!failed) return;
+  ms_has_failed = true;
+  main_module->reset();
 }
 
 // Values of the main level may be in use by routines that have stopped, so those end first.

@@ -169,6 +169,7 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
     else compiler->compile_routine(kind, routine);
     // New code for a routine that runs ends all that does. Its instructions must not go on either.
     if (is_running && !machine->n_frames()) {
+      ms_has_failed = true;
       err->write_nl("% Error: everything ended, as a running routine has new code from " + found);
       throw s_stop{s_stop::all_returned};
     }

@@ -32,6 +32,7 @@ c_session::~c_session() {
     out->refresh();
     err->refresh();
   } catch (const c_error& error) {
+    ms_has_failed = true;
     if (c_signal::ending != SIGPIPE) std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
   }
   delete compiler;
@@ -40,11 +41,16 @@ c_session::~c_session() {
   ms_options = nullptr;
 }
 
-// The only way out of a running session, also after a signal: whatever must be closed is closed by its reset.
-void c_session::exit(int status) {
+// The only way out of a running session, also after a signal: whatever must be closed is closed by its reset. Who types
+// has seen the errors; who runs a job learns of them by its status.
+void c_session::exit() {
+  const bool is_job = !g_session->input->has_editor();
   delete g_session;
   g_session = nullptr;
-  std::exit(c_signal::ending ? 128 + c_signal::ending : status);
+  int status = is_job && ms_has_failed;
+  if (is_job && c_signal::was_interrupted) status = 128 + SIGINT;
+  if (c_signal::ending) status = 128 + c_signal::ending;
+  std::exit(status);
 }
 
 // Closes the user's units. What can't be written any more is reported, and the others are closed all the same.
@@ -56,6 +62,7 @@ void c_session::close_files() {
     try {
       unit->close();
     } catch (const c_error& error) {
+      ms_has_failed = true;
       print_error(error.print());
     }
   }
@@ -63,7 +70,10 @@ void c_session::close_files() {
 
 // The output files of the devices are finished first, in the same way.
 void c_session::close_graphics() {
-  graphics->close([&](const std::string& message) { print_error(message); });
+  graphics->close([&](const std::string& message) {
+    ms_has_failed = true;
+    print_error(message);
+  });
   graphics.reset();
 }
 

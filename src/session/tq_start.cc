@@ -26,6 +26,7 @@ s_host_info c_session::ms_host_info;
 std::string c_session::ms_tqdir;
 std::vector<std::string> c_session::ms_startup;
 int c_session::ms_slave = 0;
+bool c_session::ms_has_failed = false;
 
 static const char short_options[] = "hv";
 static const char long_options[] =

@@ -95,12 +95,13 @@ public:
   static int ms_slave;  // the process is the daemon, or one of the slaves that it has started
   static std::string ms_tqdir;
   static std::vector<std::string> ms_startup;  // batch files that run before everything else, also after a reset
+  static bool ms_has_failed;  // an error has been reported that no program has dealt with, or output was lost
 
   c_session();
   ~c_session();
   void init();
   void reset();
-  [[noreturn]] static void exit(int status = 0);
+  [[noreturn]] static void exit();
   void commander(const std::vector<std::string>& batch_files);  // the main loop; runs the files first
   void startup();  // runs the start-up files and registers the modules
   void emit_lineno();

@@ -206,7 +206,6 @@ TEST_F(program, batch_files_and_input) {
   write("start up.pro", "never\n");
   write("start.pro", "print, 'start'\n.reset_session\n");
   const s_result r = run({"my data.pro", "b"}, "print, 'typed'\n", {"TQ_STARTUP=start b.pro", "PRO_STARTUP=nothing"});
-  EXPECT_EQ(r.status, 0);
   EXPECT_EQ(r.out, "start\nthird\nfirst\nsecond\nthird\ntyped\n\n");
   EXPECT_NE(r.err.find("undefined variable: NOTHING\n% Execution halted at: $MAIN$          2  my data.pro\n"),
             std::string::npos) << r.err;
@@ -214,6 +213,26 @@ TEST_F(program, batch_files_and_input) {
   const s_result missing = run({"missing", "b"}, "print, 'typed'");
   EXPECT_EQ(missing.out, "typed\n\n");
   EXPECT_NE(missing.err.find("% Error: file not found: missing.pro\n"), std::string::npos);
+}
+
+// The status of a job tells whether it has done its work.
+TEST_F(program, status_of_a_job) {
+  write("broken.pro", "pro broken\n  print, (\nend\n");
+  write("asks.pro", "pro asks\n  catch, failure\n  if failure eq 0 then print, nothing\nend\n");
+  const struct {
+    const char* lines;
+    int status;
+  } cases[] = {{"asks & r = execute('print, nothing')", 0},
+               {"print, nothing\nexit", 1},
+               {"print, (", 1},
+               {"@missing", 1},
+               {".compile broken", 1},
+               {".continue", 1},
+               {"openw, 1, '/dev/full' & printf, 1, 'text'", 1},
+               {"spawn, 'kill -INT $PPID'\nexit", 128 + SIGINT}};
+  for (const auto& [lines, status] : cases) EXPECT_EQ(run({}, lines).status, status) << lines;
+  EXPECT_EQ(run({"--output=/dev/full"}, "print, 1").status, 1);
+  EXPECT_EQ(run({"missing"}).status, 1);
 }
 
 TEST_F(program, shows_where_a_statement_is_wrong) {
