@@ -56,6 +56,8 @@ static std::vector<std::string> walk_tree(const std::string& top) {
   for (size_t i = 0; i < tree.size(); ++i) {
     std::error_code failed;
     for (const fs::directory_entry& entry : fs::directory_iterator(tree[i].name, failed)) {
+      std::error_code unknown;
+      if (!entry.is_directory(unknown)) continue;  // which most often costs nothing
       const std::string name = tree[i].name + "/" + entry.path().filename().string();
       if (stat(name.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) || is_ancestor(tree, i, status)) continue;
       if (lstat(name.c_str(), &link) != 0) continue;
