@@ -18,6 +18,8 @@ s_token c_parser::take() {
   peek();
   s_token t = std::move(m_ahead.front());
   m_ahead.erase(m_ahead.begin());
+  m_taken[1] = m_taken[0];
+  m_taken[0] = {t.code, t.end};
   return t;
 }
 
@@ -31,7 +33,8 @@ void c_parser::expect(int code) {
   if (take_if(code)) return;
   const int next = peek().code;
   const bool is_unit_over = next == tok_eof || next == tok_pro || next == tok_function;
-  unexpected(code == '\n' && is_unit_over ? "END is missing" : "syntax error");
+  if (code == '\n' && is_unit_over) unexpected("END is missing" + m_misfit);
+  unexpected();
 }
 
 std::string c_parser::expect_name() {
@@ -40,11 +43,46 @@ std::string c_parser::expect_name() {
 }
 
 // The scanner may have gone on, but the error is here.
-void c_parser::unexpected(const char* message) {
+void c_parser::unexpected(const std::string& message) {
   const s_token& t = peek();
   m_inputs.top()->token_start = t.start;
   m_inputs.top()->token_end = t.end;
   throw s_syntax_error{message};
+}
+
+static bool precedes_statement(int code) {
+  switch (code) {
+    case 0: case '\n': case tok_then: case tok_else: case tok_do: case tok_begin: case tok_repeat: return true;
+    default: return false;
+  }
+}
+
+// Behind these a sign can't stand.
+static bool binds_tighter_than_sign(int code) {
+  switch (code) {
+    case '+': case '-': case '*': case '/': case '^': case '<': case '>': case tok_mod: case tok_matmul:
+    case tok_matmul2: return true;
+    default: return false;
+  }
+}
+
+// What newcomers most often mean by what stands here. Where that is not certain, it is a syntax error like others.
+std::string c_parser::usual_slip() {
+  const s_token next = peek();
+  const s_taken last = m_taken[0];
+  const auto reserved = [](int code) { return std::string("reserved word: ") + c_scanner::reserved_word(code); };
+  if (next.code == tok_equals) return "EQ compares, = assigns";
+  if (next.code == tok_differs) return "NE compares";
+  if (binds_tighter_than_sign(last.code) && (next.code == '-' || next.code == '+'))
+    return "a sign behind an operator needs parentheses: a * (-b)";
+  if (next.code == '=' && c_scanner::reserved_word(last.code) && precedes_statement(m_taken[1].code))
+    return reserved(last.code);
+  if (!precedes_statement(last.code)) return "syntax error";
+  if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
+  if (c_scanner::reserved_word(next.code) && peek(1).code == '=') return reserved(next.code);
+  const bool is_behind_end = last.code == '\n' && (m_taken[1].code == tok_endif || m_taken[1].code == tok_end);
+  if (next.code == tok_else && is_behind_end && peek(1).code != ':') return "ELSE stands on the line of the END before it";
+  return "syntax error";
 }
 
 c_parser::c_depth::c_depth(c_parser* parser) : m_depth(parser->m_depth) {
@@ -221,6 +259,8 @@ s_operand c_parser::part() {
       o = subscripted(o, next == '(' ? ')' : ']');
       may_subscript = false;
     } else {
+      if (next == '[' && m_taken[0].end == peek().start)
+        unexpected("only names and (values) can have subscripts: (f(x))[0]");
       return o;
     }
   }
@@ -316,7 +356,10 @@ bool c_parser::is_function(const std::string& name) {
   if (is_variable(name)) return false;
   if (m_session->functions.has(name) || comes_later(name)) return true;
   if (!m_session->file_find(lower(name), c_session::not_fatal, std::string()).empty()) return true;
-  if (!only_calls_have_this()) return false;
+  if (!only_calls_have_this()) {
+    m_gen->exec()->unfound.insert(name);
+    return false;
+  }
   if (m_gen->exec()->cls != c_prog::routine) throw c_error(err_can_not_resolve, "function " + name);
   return true;
 }

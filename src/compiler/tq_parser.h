@@ -32,7 +32,9 @@ private:
   s_token take();
   bool take_if(int code);
   void expect(int code);
-  [[noreturn]] void unexpected(const char* message = "syntax error");  // the next token
+  [[noreturn]] void unexpected(const std::string& message);  // the next token
+  [[noreturn]] void unexpected() { unexpected(usual_slip()); }
+  std::string usual_slip();
   std::string expect_name();
 
   // ---- units (tq_statements.cc) ----
@@ -48,14 +50,17 @@ private:
   void statements();
   void statement_or_none();
   bool statement();
-  void must_be_statement();
-  void block();
+  void must_be_statement(int end = tok_end);
+  void block(int end);
+  s_operand tested();
   void if_statement();
   void for_statement();
   void while_statement();
   void repeat_statement();
   void branches(bool run_on);
   void assignment_or_call();
+  bool is_procedure(const std::string& name);
+  bool is_called_like_function();
 
   // ---- expressions ----
   struct s_operator {
@@ -98,6 +103,10 @@ private:
     static constexpr int deepest = 400;
     int& m_depth;
   };
+  struct s_taken {
+    int code = 0;
+    int end = 0;  // column
+  };
   struct s_subscripted {
     arch::t_pcode base;
     std::vector<size_t> dimensions;  // units that hold the dimension of a "###"
@@ -108,6 +117,9 @@ private:
   c_scanner m_scanner;
   std::unique_ptr<c_generator> m_gen;
   std::vector<s_token> m_ahead;
+  s_taken m_taken[2];    // the last tokens, the newest first
+  int m_end = tok_end;   // what may close the block that the next statement can be, besides END
+  std::string m_misfit;  // the first END of the unit that closes another block than it names
   std::vector<int> m_lists;  // members so far of the lists that are open
   std::vector<s_subscripted> m_subscripted;
   std::string m_searched;           // the file whose functions these are

@@ -1,7 +1,9 @@
 // Tokens of the language: names and reserved words, literals, operators, and what lies between them.
 #include "compiler/tq_scanner.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include "core/tq_util.h"
 
 namespace tq {
 
@@ -64,9 +66,16 @@ constexpr s_symbol symbols[] = {
     {"#=", tok_assign_op, op_matmul2}, {"#", tok_matmul2, 0}, {"->", tok_arrow, 0}, {"--", tok_dec, 0},
     {"-=", tok_assign_op, op_sub}, {"++", tok_inc, 0}, {"+=", tok_assign_op, op_add}, {"*=", tok_assign_op, op_mul},
     {"/=", tok_assign_op, op_div}, {"^=", tok_assign_op, op_pow}, {"<=", tok_assign_op, op_min},
-    {">=", tok_assign_op, op_max}, {"&&", tok_log_and, 0}, {"&", '\n', 0}, {"||", tok_log_or, 0}};
+    {">=", tok_assign_op, op_max}, {"&&", tok_log_and, 0}, {"&", '\n', 0}, {"||", tok_log_or, 0},
+    {"==", tok_equals, 0}, {"!=", tok_differs, 0}};
 
 }  // namespace
+
+const char* c_scanner::reserved_word(int code) {
+  const auto word = std::find_if(std::begin(reserved_words), std::end(reserved_words),
+                                 [=](const s_word& w) { return w.token == code; });
+  return word == std::end(reserved_words) ? nullptr : word->text;
+}
 
 void c_scanner::start() {
   m_base = m_inputs.depth();
@@ -182,9 +191,20 @@ s_token c_scanner::scan_symbol() {
     t.opcode = s.opcode;
     return t;
   }
-  if (!c || !strchr("!()*+,-./:<=>?[]^{}~`", c)) throw s_syntax_error{"invalid character"};
+  if (!c || !strchr("!()*+,-./:<=>?[]^{}~`", c)) refuse_character();
   ++m_at;
   return token(c);
+}
+
+// One that may look like another, or like nothing, is told by its number.
+void c_scanner::refuse_character() {
+  const unsigned char c = m_line[m_at];
+  if (c > ' ' && c < 127) throw s_syntax_error{"invalid character"};
+  size_t next = m_at;
+  const int letter = next_letter(m_line, next);
+  char number[16];
+  snprintf(number, sizeof number, next > m_at + 1 ? "U+%04X" : "0x%02X", letter);
+  throw s_syntax_error{std::string("invalid character ") + number};
 }
 
 s_token c_scanner::scan_word() {

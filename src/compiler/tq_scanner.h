@@ -18,6 +18,7 @@ enum e_token : int {
 #undef TQ_WORD
   // operators of several characters
   tok_arrow, tok_inc, tok_dec, tok_log_and, tok_log_or, tok_matmul, tok_matmul2, tok_last_index,
+  tok_equals, tok_differs,  // "==" and "!=", which other languages have
   tok_assign_op  // a compound assignment, which holds the opcode
 };
 
@@ -34,7 +35,7 @@ struct s_token {
 
 // Thrown where the text is no program. The message follows when the place has been shown.
 struct s_syntax_error {
-  const char* text;
+  std::string text;
 };
 
 class c_scanner {
@@ -44,6 +45,7 @@ public:
   void start();  // drops what is left of the last line; inputs above the current one are included files
   s_token next();
   std::string marks() const;  // to stand below the line, under the current token
+  static const char* reserved_word(int code);  // null for other tokens
 
 private:
   static s_token token(int code) {
@@ -59,6 +61,7 @@ private:
   s_token scan_text(char quote);  // that may span lines
   s_token scan_word();
   s_token scan_symbol();
+  [[noreturn]] void refuse_character();
   void read_suffix(s_token& t);
   bool read_line();
   char at(size_t i) const { return i < m_line.size() ? m_line[i] : 0; }

@@ -9,6 +9,8 @@ namespace tq {
 
 void c_parser::start_unit(c_exec* target, int options) {
   m_gen = std::make_unique<c_generator>(m_session, target, options);
+  target->unfound.clear();
+  m_misfit.clear();
   begin_line();
 }
 
@@ -19,7 +21,7 @@ void c_parser::begin_line() {
 void c_parser::parse_line(c_exec* target, int* options) {
   start_unit(target, *options);
   if (peek().code == tok_pro || peek().code == tok_function)
-    throw s_syntax_error{"routines are compiled from files, with .COMPILE or .RUN"};
+    throw s_syntax_error{"routines are compiled from files, with .compile or .run"};
   if (peek().code != tok_eof) {
     statements();
     expect(tok_unit_end);
@@ -143,27 +145,34 @@ void c_parser::statement_or_none() {
 
 static bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
 
-// Any of the words that end a block will do.
-void c_parser::block() {
+// Any of the words that end a block will do. One that names another block is worth a word when an END is missing.
+void c_parser::block(int end) {
+  const int line = m_inputs.top()->line_number;
   take();
-  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .RUN"};
+  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .run"};
   do {
     statement_or_none();
     expect('\n');
   } while (!is_end(peek().code));
-  take();
+  const int found = take().code;
+  if (found != tok_end && found != end && m_misfit.empty())
+    m_misfit = std::string("; ") + c_scanner::reserved_word(found) + " in line " +
+               std::to_string(m_inputs.top()->line_number) + " ends the BEGIN of line " + std::to_string(line);
 }
 
-void c_parser::must_be_statement() {
+// end: the word besides END that may close it when it is a block.
+void c_parser::must_be_statement(int end) {
+  m_end = end;
   if (!statement()) unexpected();
 }
 
 // False when no statement begins here.
 bool c_parser::statement() {
   const c_depth depth(this);
+  const int end = std::exchange(m_end, tok_end);
   m_gen->begin_statement();
   switch (peek().code) {
-    case tok_begin: block(); break;
+    case tok_begin: block(end); break;
     case tok_if: if_statement(); break;
     case tok_for: for_statement(); break;
     case tok_while: while_statement(); break;
@@ -209,6 +218,10 @@ static bool continues_target(int code) {
   }
 }
 
+static bool begins_argument(int code) {
+  return code == tok_name || code == tok_sysname || code == tok_number || code == tok_string || code == '-';
+}
+
 static bool ends_statement(int code) {
   switch (code) {
     case '\n': case tok_unit_end: case tok_eof: case tok_else: case tok_until: return true;
@@ -216,19 +229,39 @@ static bool ends_statement(int code) {
   }
 }
 
+bool c_parser::is_procedure(const std::string& name) { return m_session->has_pro_code(name) && !is_variable(name); }
+
+// Whether the statement is a procedure's name with its arguments in parentheses.
+bool c_parser::is_called_like_function() {
+  if (peek().code != tok_name || peek(1).code != '(' || peek().end != peek(1).start) return false;
+  if (!is_procedure(peek().text) || m_session->has_fun_code(peek().text)) return false;
+  int depth = 0;
+  for (int i = 1;; ++i) {
+    const int code = peek(i).code;
+    if (code == '(') ++depth;
+    else if (code == ')' && !--depth) return ends_statement(peek(i + 1).code);
+    else if (ends_statement(code)) return false;
+  }
+}
+
 void c_parser::assignment_or_call() {
   std::vector<s_argument> list;
+  if (is_called_like_function())
+    unexpected("procedures are called without parentheses: " + peek().text + (peek(2).code == ')' ? "" : ", x"));
   if (peek().code == tok_name && !continues_target(peek(1).code)) {
     const std::string name = take().text;
     if (take_if(',')) arguments(list, false);
-    else if (!ends_statement(peek().code)) unexpected();  // most often the comma is missing
+    else if (begins_argument(peek().code) && is_procedure(name)) unexpected("a comma is missing behind " + name);
+    else if (!ends_statement(peek().code)) unexpected();
     return m_gen->call_procedure(name, list);
   }
+  const std::string first = peek().text;
   m_gen->begin_target();
   s_operand target = target_operand();
   m_gen->end_target();
   switch (peek().code) {
     case '=': case tok_assign_op: {
+      m_gen->exec()->unfound.erase(first);  // x(1) = 2 means no function
       const s_token assign = take();
       s_operand value = expression();
       return m_gen->assign(target, assign.code == '=' ? -1 : assign.opcode, value);
@@ -248,15 +281,21 @@ void c_parser::assignment_or_call() {
 
 // ---- control statements ----
 
+s_operand c_parser::tested() {
+  s_operand value = expression();
+  if (peek().code == '=') unexpected("EQ compares, = assigns");
+  return value;
+}
+
 void c_parser::if_statement() {
   take();
-  s_operand condition = expression();
+  s_operand condition = tested();
   expect(tok_then);
   const unsigned otherwise = m_gen->new_label();
   m_gen->jump_if_false(condition, otherwise);
   const size_t jump = m_gen->last();
   m_gen->end_statement();
-  must_be_statement();
+  must_be_statement(tok_endif);
   if (!take_if(tok_else)) {
     m_gen->join_if(jump);
     m_gen->place(otherwise);
@@ -265,7 +304,7 @@ void c_parser::if_statement() {
   const unsigned end = m_gen->new_label();
   m_gen->jump(end);
   m_gen->place(otherwise);
-  must_be_statement();
+  must_be_statement(tok_endelse);
   m_gen->place(end);
 }
 
@@ -285,7 +324,7 @@ void c_parser::for_statement() {
   mention(name);
   const c_generator::s_loop loop = m_gen->begin_for(name, start, limit, has_step ? &step : nullptr);
   m_gen->end_statement();
-  must_be_statement();
+  must_be_statement(tok_endfor);
   m_gen->end_for(loop);
 }
 
@@ -293,12 +332,12 @@ void c_parser::while_statement() {
   take();
   const unsigned top = m_gen->new_label(), end = m_gen->new_label();
   m_gen->place(top);
-  s_operand condition = expression();
+  s_operand condition = tested();
   expect(tok_do);
   m_gen->jump_if_false(condition, end);
   m_gen->end_statement();
   m_gen->begin_block(end, top);
-  must_be_statement();
+  must_be_statement(tok_endwhile);
   m_gen->end_block();
   m_gen->jump(top);
   m_gen->place(end);
@@ -309,11 +348,11 @@ void c_parser::repeat_statement() {
   const unsigned top = m_gen->new_label(), next = m_gen->new_label(), end = m_gen->new_label();
   m_gen->place(top);
   m_gen->begin_block(end, next);
-  must_be_statement();
+  must_be_statement(tok_endrep);
   m_gen->end_block();
   expect(tok_until);
   m_gen->place(next);
-  s_operand condition = expression();
+  s_operand condition = tested();
   m_gen->jump_if_false(condition, top);
   m_gen->place(end);
 }

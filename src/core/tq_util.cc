@@ -37,6 +37,18 @@ void split_line(const std::string& line, std::vector<std::string>& fields, const
   }
 }
 
+int next_letter(const std::string& text, size_t& place) {
+  const uint8_t first = text[place++];
+  const int more = first < 0xc2 || first > 0xf4 ? 0 : first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
+  int letter = more ? first & 0x3f >> more : first;
+  for (int i = 0; i < more; ++i) {
+    if (place + i >= text.size() || (text[place + i] & 0xc0) != 0x80) return first;
+    letter = letter << 6 | (text[place + i] & 0x3f);
+  }
+  place += more;
+  return letter;
+}
+
 std::string file_which(const std::string& path_list, const std::string& name, int try_bare) {
   auto serves = [](const std::string& path) {
     s_file_info info(path);

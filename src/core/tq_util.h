@@ -76,6 +76,14 @@ struct c_allocator32 {
 // The fields of a line: maximal runs of characters that are no delimiters.
 void split_line(const std::string& line, std::vector<std::string>& fields, const char* delimiters);
 
+// The letter at this place of a text, and the next place. Texts are UTF-8; bytes that are none count as Latin-1.
+int next_letter(const std::string& text, size_t& place);
+
+// Some editors mark UTF-8 files by three bytes, which are no part of the first line.
+inline void drop_mark(std::string& first_line) {
+  if (first_line.starts_with("\xef\xbb\xbf")) first_line.erase(0, 3);
+}
+
 // The first readable file `name` along the ":"-separated directories, or the empty string.
 std::string file_which(const std::string& path_list, const std::string& name, int try_bare);
 

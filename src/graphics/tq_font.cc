@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/tq_util.h"
 #include "graphics/tq_device.h"
 #include "session/tq_system.h"
 
@@ -23,19 +24,6 @@ struct s_glyph {
   const s_stroke_point* points;
   int n_points;
 };
-
-// The letter at this place of a text, and the next place. Texts are UTF-8; bytes that are none count as Latin-1.
-int next_letter(const std::string& text, size_t& place) {
-  const uint8_t first = text[place++];
-  const int more = first < 0xc2 || first > 0xf4 ? 0 : first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
-  int letter = more ? first & 0x3f >> more : first;
-  for (int i = 0; i < more; ++i) {
-    if (place + i >= text.size() || (text[place + i] & 0xc0) != 0x80) return first;
-    letter = letter << 6 | (text[place + i] & 0x3f);
-  }
-  place += more;
-  return letter;
-}
 
 // A file begins with the number of glyphs and with numbers that hold for all. Then each glyph has its character, width,
 // top, bottom, number of points, and the points. Characters from 256 on follow in groups, which begin with what they

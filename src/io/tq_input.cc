@@ -1,6 +1,7 @@
 // Line sources: how lines of files and texts reach the scanner.
 #include <cstring>
 
+#include "core/tq_util.h"
 #include "distributed/tq_file_copy.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
@@ -74,7 +75,7 @@ int c_input_file::read_line(int, const std::string&) {
       if (m->io->failed()) throw c_error(err_read_error);
       return 0;
     }
-    ++line_number;
+    if (!line_number++) drop_mark(line);
     token_start = token_end = 0;
   } while (!verbatim && empty());
   return 1;

@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "core/tq_signal.h"
+#include "core/tq_util.h"
 #include "distributed/tq_file_copy.h"
 #include "io/tq_console.h"
 #include "session/tq_system.h"
@@ -413,8 +414,10 @@ int c_file_unit::read_line(std::string& line, int must) {
     line = std::move(console.line);
     console.line.clear();
   } else {
+    const bool is_first = m->kind != string_read && m->io->position() == 0;
     found = m->io->read_line(line);
     check_transfer();
+    if (is_first) drop_mark(line);
   }
   if (!found) {
     if (must) throw c_error(err_read_error, 0, number);

@@ -2,6 +2,7 @@
 // Written by the compiler, run by the machine, listed by HELP and its kin.
 #pragma once
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
@@ -143,6 +144,7 @@ public:
   std::vector<c_data> constants;     // complete before the code runs, as are the temporaries
   std::vector<c_data> temporaries;
   c_symbol_table<uint64_t> variable_table;  // name to operand address: slot in the low word, kind in the high one
+  std::set<std::string> unfound;            // variables that may be meant as functions, which nobody has defined: x(1)
   c_symbol_table<unsigned> name_table;      // keywords, tags, structures, methods, system variables by number
 
   struct s_run;            // the machine's form of the code
