@@ -1,5 +1,6 @@
 // The command line. A terminal gets an editor with history; anything else that is connected to the standard input is
 // read line by line, without a prompt. Where the output goes to a file, the editor shows itself with the errors.
+#include <fcntl.h>
 #include <histedit.h>
 #include <termios.h>
 #include <unistd.h>
@@ -15,6 +16,7 @@
 
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
+#include "core/tq_util.h"
 #include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
@@ -33,18 +35,21 @@ public:
 
   c_history() {
     if (!list) throw c_error(err_never_happens, "EditLine history");
-    ::history(list, &m_event, H_SETSIZE, 1000);
+    constexpr int most = 1000;
+    ::history(list, &m_event, H_SETSIZE, most);
     const std::string home = c_osdep::get_home();
     if (!c_input_command::ms_hist || home.empty()) return;
     m_file = home + "/.tq_history";
-    ::history(list, &m_event, H_LOAD, m_file.c_str());
+    const int n = ::history(list, &m_event, H_LOAD, m_file.c_str());
+    if (n > most || (n < 0 && std::filesystem::exists(m_file))) shorten();
   }
   ~c_history() { history_end(list); }
   void keep(const char* line);
   std::vector<std::string> lines();  // without their ends, the oldest first
 
 private:
-  void save();
+  void append(const char* line);
+  void shorten();
   HistEvent m_event;
   std::string m_file;
 };
@@ -102,11 +107,26 @@ struct s_terminal_editor : c_input_command::s_editor {
 void c_history::keep(const char* line) {
   if (!c_input_command::ms_hist || !line[strspn(line, blanks)]) return;
   ::history(list, &m_event, H_ENTER, line);
-  if (!m_file.empty()) save();
+  if (!m_file.empty()) append(line);
 }
 
-// The old file, which may be a link, stays until the new one is complete: the process can be ended at any moment.
-void c_history::save() {
+// Only this line, so that sessions in other terminals keep theirs. A new file gets the head of such files, too.
+void c_history::append(const char* line) {
+  const int fd = open(m_file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+  if (fd < 0) return;
+  FILE* const out = fdopen(fd, "a");
+  fseek(out, 0, SEEK_END);
+  History* const one = history_init();
+  ::history(one, &m_event, H_SETSIZE, 1);
+  ::history(one, &m_event, H_ENTER, line);
+  ::history(one, &m_event, H_SAVE_FP, out);
+  history_end(one);
+  fclose(out);
+}
+
+// Writes what the session has read. The old file, which may be a link, stays until the new one is complete: the process
+// can be ended at any moment.
+void c_history::shorten() {
   std::error_code failed;
   const std::string linked = std::filesystem::canonical(m_file, failed);
   const std::string file = failed ? m_file : linked;
@@ -263,7 +283,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
       c_signal::clear_interrupt();
       if (mode == 2 || continued) throw c_error(err_control_c);
     }
-    if (!m) ++line_number;
+    if (!m && !line_number++) drop_mark(line);
   } while (skips_line());
   if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);
   return 1;

@@ -43,9 +43,11 @@ static const char help_text[] =
     " --mmx:        use MMX extension              \n"
     " --sse:        use SSE extension              \n"
     " --sse2:       use SSE2 extension             \n"
-    " --nommx:      don't use MMX extension        \n"
-    " --nosse:      don't use SSE extension        \n"
-    " --nosse2:     don't use SSE2 extension       \n";
+    " --no-mmx:     don't use MMX extension        \n"
+    " --no-sse:     don't use SSE extension        \n"
+    " --no-sse2:    don't use SSE2 extension       \n"
+    " --no-history: without a history of lines     \n"
+    " --daemon:     works for other sessions       \n";
 
 static s_host_info probe_host() {
   s_host_info host;

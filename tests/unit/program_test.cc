@@ -176,7 +176,7 @@ private:
 TEST_F(program, options_that_end_it) {
   const s_result help = run({"-hv"});
   EXPECT_EQ(help.status, 0);
-  EXPECT_EQ(help.out.size(), 12 * 47u);
+  EXPECT_EQ(help.out.size(), 14 * 47u);
   EXPECT_EQ(help.out.find(" -h:           help                           \n"), 0u);
 
   const s_result undefined = run({"--nothing=1", "-h"});
@@ -347,7 +347,11 @@ TEST_F(terminal, prompt_and_history) {
 TEST_F(terminal, history_outlives_its_window) {
   type("print, 1\n");
   type("  \n");
-  EXPECT_EQ(read_file(folder / "home/.tq_history"), "_HiStOrY_V2_\nprint,\\0401\\012\n");
+  const fs::path history = folder / "home/.tq_history";
+  EXPECT_EQ(read_file(history), "_HiStOrY_V2_\nprint,\\0401\\012\n");
+  std::ofstream(history, std::ios::app) << "other\\012\n";  // from another terminal
+  type("print, 2\n");
+  EXPECT_EQ(read_file(history), "_HiStOrY_V2_\nprint,\\0401\\012\nother\\012\nprint,\\0402\\012\n");
   type("openw, 1, 'data' & printf, 1, 'text' & print, 'go' & wait, 100\n", "\ngo");
   close_window();
   EXPECT_EQ(end(), 128 + SIGHUP);
