@@ -51,7 +51,9 @@ void c_generator::common(const std::vector<std::string>& names) {
   const bool is_known = m_session->commons.has(name);
   if (!is_known && !count) throw c_error(err_empty_common, name);
   const c_common* known = is_known ? m_session->get_common(name) : nullptr;
-  if (known && count > known->values.size()) throw c_error(err_common_size, name);
+  if (known && count > known->values.size())
+    throw c_error(err_common_size, name + " has " + std::to_string(known->values.size()) +
+                                       " variables already, .reset_session forgets them");
 
   c_exec* scope = m_exec->kind == c_exec::kind_main_program ? m_exec->twin
                   : m_exec->kind == c_exec::kind_execute    ? m_exec->link2

@@ -81,7 +81,8 @@ std::string c_parser::usual_slip() {
   if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
   if (c_scanner::reserved_word(next.code) && peek(1).code == '=') return reserved(next.code);
   const bool is_behind_end = last.code == '\n' && (m_taken[1].code == tok_endif || m_taken[1].code == tok_end);
-  if (next.code == tok_else && is_behind_end && peek(1).code != ':') return "ELSE stands on the line of the END before it";
+  if (next.code == tok_else && is_behind_end && peek(1).code != ':')
+    return "ELSE stands on the line of the END before it";
   return "syntax error";
 }
 

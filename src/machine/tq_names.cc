@@ -95,7 +95,7 @@ std::string c_machine::get_data_name(const c_data* v, int with_block, const c_ex
       const std::string name = name_in(scope, address);
       if (!name.empty()) return with_block ? name + " (" + block->name + ")" : name;
     }
-    return "";
+    break;  // a parameter may stand for it
   }
 
   for (const c_exec* scope : scopes) {

@@ -385,6 +385,21 @@ std::string text_of(const c_data* number) {
   return text.value.sg->substr(std::min(text.value.sg->find_first_not_of(' '), text.value.sg->size()));
 }
 
+// What keeps a loop with this start from reaching its limit, and which start would do.
+std::string end_of(c_data::e_type type, const c_data* limit) {
+  const int side = beyond(limit, type);
+  const c_data::e_type wider = type == c_data::ULONG || beyond(limit, c_data::LONG) ? c_data::LONG64 : c_data::LONG;
+  if (type == c_data::ULONG64 || beyond(limit, wider)) return "";
+  const auto name = [](c_data::e_type t) {
+    return (t == c_data::INT || t == c_data::SBYTE ? "an " : "a ") + std::string(c_data::ms_types[t].name);
+  };
+  const std::string end = with_real(type, [&](auto e) {
+    using limits = std::numeric_limits<decltype(e)>;
+    return std::to_string(side < 0 ? limits::lowest() : limits::max());
+  });
+  return ": " + name(type) + " ends at " + end + ", begin with " + name(wider);
+}
+
 }  // namespace
 
 // The variable takes the type of the start value, limit and step are converted to it. The step is kept without its
@@ -429,7 +444,8 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   }
   const int outside = beyond(last, type);
   if (outside == (down ? -1 : 1))
-    throw c_error(err_range, machine->get_data_name(variable, 0, nullptr) + ", limit " + text_of(last));
+    throw c_error(err_range,
+                  machine->get_data_name(variable, 0, nullptr) + ", limit " + text_of(last) + end_of(type, last));
   convert(last, type);
   if (variable != start) variable->assign(start);
   const bool runs = !outside && with_real(type, [&](auto e) {

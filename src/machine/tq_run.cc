@@ -5,6 +5,7 @@
 #include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
+#include "session/tq_find_routine.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -38,13 +39,27 @@ const t_rcode* after_failure(const c_exec* exec, const t_rcode* pc) {
   }
 }
 
-// A call that was compiled before its function could be found reads a variable, and so does that of a procedure.
+bool has_value_at_main_level(c_session* session, const std::string& variable) {
+  uint64_t address;
+  const c_exec* main = session->main_exec;
+  return main->has_var(variable, address) && address >> 32 == arch::kind_variable &&
+         main->variables[uint32_t(address)].flags != c_data::UNDEF;
+}
+
+// What else may be meant by the name of a variable that has no value. A call that was compiled before its function
+// could be found reads a variable, and so does that of a procedure.
 std::string namesake(c_session* session, const std::string& variable, const c_exec* running) {
+  if (running && running->kind == c_exec::kind_command && has_value_at_main_level(session, variable))
+    return " in the routine that has stopped. RETALL returns to the main level, which has it";
   if (session->has_pro_code(variable)) return ", though there is a procedure of this name";
-  if (!session->has_fun_code(variable)) return "";
   const bool in_routine = running && running->cls == c_prog::routine;
-  return ", though there is a function of this name" +
-         (in_routine ? ". If it is new, compile " + running->name + " again" : std::string());
+  const std::string compile_again = in_routine ? ". If it is new, compile " + running->name + " again" : "";
+  if (session->has_fun_code(variable)) return ", though there is a function of this name" + compile_again;
+  if (!running || !running->unfound.count(variable)) return "";
+  const std::string file = file_like(lower(variable) + ".pro");
+  if (file.empty()) return ", and there is no function of this name";
+  if (file.ends_with("/" + lower(variable) + ".pro")) return ", though there is " + file + compile_again;
+  return ", and there is no function of this name: " + file + " must be called " + lower(variable) + ".pro";
 }
 
 // Writes a text of whole lines.

@@ -3,6 +3,7 @@
 #include "session/tq_modules.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 
@@ -111,6 +112,7 @@ bool c_session::add_module_routine(const s_builtin& row, int module, int first_f
 }
 
 void c_session::dlm_register(const std::string& file, int first_free) {
+  if (!std::filesystem::exists(file)) throw c_error(err_file_not_found2, file);
   if (file.size() <= extension.size() || !file.ends_with(extension)) return;
   const std::string path = c_osdep::get_abs_path(file);
   const c_description description(path);

@@ -148,6 +148,21 @@ void c_session::add_source_file(const std::string& name, const std::string& path
   source.lines.resize(count + 1);
 }
 
+std::string file_like(const std::string& name) {
+  std::vector<std::string> directories;
+  split_line(".:" + g_session->get_sysvar_string("PATH"), directories, ":");
+  std::string found;
+  for (const std::string& directory : directories) {
+    std::error_code failed;
+    for (const fs::directory_entry& entry : fs::directory_iterator(directory, failed)) {
+      const std::string file = entry.path().filename();
+      if (file == name) return entry.path();
+      if (found.empty() && lower(file) == name) found = entry.path();
+    }
+  }
+  return found;
+}
+
 // ---- routines ----
 
 bool c_session::is_quiet() {
@@ -181,6 +196,8 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
   std::string hint;
   if (kind == arch::call_fun ? has_pro_code(routine) : has_fun_code(routine))
     hint = kind == arch::call_fun ? ", which is a procedure" : ", which is a function";
+  else if (const std::string other = file_like(file + ".pro"); !other.empty() && !other.ends_with("/" + file + ".pro"))
+    hint = ": " + other + " must be called " + file + ".pro";
   throw c_error(err_can_not_resolve, word + name + hint);
 }
 

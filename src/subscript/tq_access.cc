@@ -269,22 +269,59 @@ void c_access::apply_tag(c_view& view, const c_select& level) {
   view.tag(level.sid ? level.field : field(level.site, view.sid, is_object, int32_t(level.field)));
 }
 
+// The tags that lead to a place.
+static std::string path_of(const s_place& place) {
+  std::string path;
+  int32_t offset = place.offset;
+  for (unsigned id = place.in; id != place.owner;) {
+    const c_struct_desc& in = *c_data::ms_strucs->values[id];
+    unsigned i = unsigned(in.fields.size()) - 1;
+    while (i && in.fields[i].offset > offset) --i;
+    path += "." + in.field_names[i];
+    offset -= in.fields[i].offset;
+    id = in.fields[i].proto.kind;
+  }
+  return path + "." + c_data::ms_strucs->values[place.owner]->field_names[place.field];
+}
+
+// The tags of the levels from `first` on, up to `last`.
+static std::string path_of(const c_select_list& list, unsigned first, unsigned last) {
+  std::string path;
+  for (unsigned i = first; i < last; ++i) {
+    const c_select& level = list.levels[i];
+    if (level.kind == c_select::place) path += path_of(level.to);
+    if (level.kind != c_select::tag) continue;
+    if (level.sid) path += "." + c_data::ms_strucs->values[level.sid]->field_names[level.field];
+    else if (level.site->word0 == op_sel_tag_index) path += ".(" + std::to_string(level.field) + ")";
+    else path += "." + *level.site[3].name;
+  }
+  return path;
+}
+
 c_view c_access::view(const c_select_list& list) {
   c_data* variable = base(list.base);
   if (variable->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, variable);
   c_view view(variable);
-  for (unsigned i = 0; i < list.n; ++i) {
-    const c_select& level = list.levels[i];
-    if (level.kind == c_select::subscripts) {
-      view.select(level.subs, list.has_tags);
-    } else if (level.kind == c_select::tag) {
-      apply_tag(view, level);
-    } else if (level.kind == c_select::place) {
-      view = c_view(holder(level.to, variable));
-      view.go_to(level.to);
-    } else {
-      view.merge();
+  unsigned i = 0, first = 0;  // levels: the current one, and the first that belongs to the view's owner
+  try {
+    for (; i < list.n; ++i) {
+      const c_select& level = list.levels[i];
+      const c_data* const owner = view.owner();
+      if (level.kind == c_select::subscripts) {
+        view.select(level.subs, list.has_tags);
+      } else if (level.kind == c_select::tag) {
+        apply_tag(view, level);
+        if (view.owner() != owner) first = i;  // an object's
+      } else if (level.kind == c_select::place) {
+        view = c_view(holder(level.to, variable));
+        view.go_to(level.to);
+      } else {
+        view.merge();
+      }
     }
+  } catch (c_error& error) {
+    if (error.code == err_range && error.data) error.text = path_of(list, first, i) + error.text;
+    throw;
   }
   return view;
 }

@@ -98,7 +98,8 @@ void c_constructor::fill(c_data* result) {
       continue;
     }
     if (item(i).kind() == s_item::tag && (field >= desc.fields.size() || desc.field_names[field] != item(i).name()))
-      throw c_error(err_invalid_tag, item(i).name());
+      throw c_error(err_invalid_tag,
+                    item(i).name() + ". " + desc.name + " is defined without it, .reset_session forgets " + desc.name);
     result->set_field(field++, m_values[i]);
   }
 }

@@ -93,7 +93,7 @@ void with_sortable(const c_data* value, F f) {
   with_type(value->type, [&](auto e) {
     using T = decltype(e);
     if constexpr (std::is_arithmetic_v<T> || std::is_same_v<T, std::string>) f(e);
-    else throw c_error(err_never_happens);
+    else throw c_error(err_invalid_type, value);
   });
 }
 
