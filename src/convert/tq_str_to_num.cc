@@ -202,7 +202,7 @@ void read_item(const std::string& text, T* v, const s_fmt_code& item, int* used)
       taken = text.size();
       convert(item.width > 0 ? text.substr(0, size_t(item.width)) : text, type_of<T>(), v);
       break;
-    default: throw c_error(err_internal);
+    default: throw c_error(err_invalid_format, std::string(1, "IBOZ"[item.code]) + " can't be read");
   }
   *used = item.width > 0 ? item.width : int(taken);
 }

@@ -147,7 +147,8 @@ void c_file_unit::write_formatted(int n, c_data** values, c_format* format) {
     c_data_s11n::s_elem e;
     e.mode = c_data_s11n::keep_complex;
     while (walk.next(e)) {
-      if (!c_data::ms_types[e.type].is_numstr) throw c_error(err_internal);
+      if (!c_data::ms_types[e.type].is_numstr)
+        throw c_error(e.type == c_data::POINTER ? err_pointer_not_allowed : err_object_not_allowed, values[i]);
       with_type(e.type, [&](auto type) {
         using T = decltype(type);
         for (int k = 0; k < e.count; ++k, ++transfer_count) {

@@ -87,7 +87,6 @@ void c_file_unit::read(int n, c_data** values, c_format* format) {
   if (m->at && std::all_of(m->line.begin() + m->at, m->line.end(), is_blank)) drop_line();
   if (format) format->start();
   const auto read_run = [&](c_data::e_type type, void* elements, int count) {
-    if (!c_data::ms_types[type].is_numstr) throw c_error(err_internal);
     with_type(type, [&](auto element) {
       auto* v = static_cast<decltype(element)*>(elements);
       for (int k = 0; k < count; ++k, ++transfer_count) {
@@ -106,6 +105,8 @@ void c_file_unit::read(int n, c_data** values, c_format* format) {
     c_data_s11n::s_elem e;
     e.mode = c_data_s11n::keep_complex;
     while (walk.next(e)) {
+      if (!c_data::ms_types[e.type].is_numstr)
+        throw c_error(e.type == c_data::POINTER ? err_pointer_not_allowed : err_object_not_allowed, value);
       read_run(e.type, e.data, e.count);
       if (e.flags & c_data_s11n::last) break;
     }
