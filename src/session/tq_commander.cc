@@ -101,7 +101,8 @@ void c_session::run_shell(const std::string& text) {
       text.find_first_not_of(blanks) == std::string::npos ? c_osdep::shell() : text.substr(0, end);
   out->refresh();
   err->refresh();
-  run_in_shell(shell_command);
+  // At the prompt Ctrl-C ends the command alone. A job must not go on without its work.
+  run_program({"/bin/sh", "-c", shell_command}, input->has_editor() ? stops_program : stops_both);
 }
 
 // An error while a file is looked for drops the files behind it; errors of its lines don't.

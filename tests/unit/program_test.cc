@@ -229,7 +229,8 @@ TEST_F(program, status_of_a_job) {
                {".compile broken", 1},
                {".continue", 1},
                {"openw, 1, '/dev/full' & printf, 1, 'text'", 1},
-               {"spawn, 'kill -INT $PPID'\nexit", 128 + SIGINT}};
+               {"spawn, 'kill -INT $PPID'\nexit", 128 + SIGINT},
+               {"$kill -INT $PPID", 128 + SIGINT}};
   for (const auto& [lines, status] : cases) EXPECT_EQ(run({}, lines).status, status) << lines;
   EXPECT_EQ(run({"--output=/dev/full"}, "print, 1").status, 1);
   EXPECT_EQ(run({"missing"}).status, 1);
