@@ -429,17 +429,14 @@ int c_file_unit::read_line(std::string& line, int must) {
 }
 
 int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
-  const auto is_blank_line = [&] {
-    return std::all_of(m->line.begin() + m->at, m->line.end(), [](char c) { return is_blank(c); });
-  };
   check_read();
-  if (mode == non_blank ? is_blank_line() : !m->remaining()) {
+  if (mode == non_blank ? m->is_blank_rest() : !m->remaining()) {
     do {
       m->at = 0;
       read_line(m->line, 1);
       // An empty line ends the input of numbers, but in compressed files.
       if (mode == non_blank && m->line.empty() && m->kind != gzip_read) throw c_error(err_read_error, 0, number);
-    } while (mode == non_blank && is_blank_line());
+    } while (mode == non_blank && m->is_blank_rest());
   }
   *out = m->line.data() + m->at;
   return int64_t(m->remaining());

@@ -1,5 +1,6 @@
 // What a file unit holds beside its public fields; for the files that implement c_file_unit.
 #pragma once
+#include <algorithm>
 #include <memory>
 #include <string>
 #include "core/tq_pool.h"
@@ -27,6 +28,7 @@ struct c_file_unit::s_stream {
 
   void reset();
   size_t remaining() const { return line.size() - at; }
+  bool is_blank_rest() const { return std::all_of(line.begin() + at, line.end(), is_blank); }
 };
 
 // While one lives, text of a console unit is collected; else every operation puts its text out at once.

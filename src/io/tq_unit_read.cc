@@ -84,7 +84,7 @@ void c_file_unit::read_field(T& v, c_format* format) {
 void c_file_unit::read(int n, c_data** values, c_format* format) {
   check_read();
   // What an earlier statement has left of a line counts if there is more than blanks.
-  if (m->at && std::all_of(m->line.begin() + m->at, m->line.end(), is_blank)) drop_line();
+  if (m->at && m->is_blank_rest()) drop_line();
   if (format) format->start();
   const auto read_run = [&](c_data::e_type type, void* elements, int count) {
     with_type(type, [&](auto element) {
