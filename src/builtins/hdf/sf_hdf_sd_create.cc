@@ -20,9 +20,13 @@ void sf_hdf_sd_create(const s_arg& a) {
   if (extents->nelem() > H4_MAX_VAR_DIMS) throw c_error(err_too_many_dims, s_arg::pos(2));
   std::vector<int32> dims = numbers_of<int32>(extents);
   std::reverse(dims.begin(), dims.end());
-  for (size_t i = 0; i < dims.size(); ++i)  // the last dimension of the language may have no limit
-    if (dims[i] < (i ? 1 : 0)) throw c_error(err_invalid_dimension, s_arg::pos(2), dims[i]);
   const int32 type = c_hdf4::keyword_type(a, DFNT_FLOAT32);
+  int64_t size = c_data::ms_types[c_hdf4::storage(c_hdf4::plain_type(type))].size;
+  for (size_t i = 0; i < dims.size(); ++i) {
+    if (dims[i] < (i ? 1 : 0)) throw c_error(err_invalid_dimension, s_arg::pos(2), dims[i]);
+    if (dims[i]) size *= dims[i];  // the last dimension of the language may have no limit
+    if (size > INT32_MAX) throw c_error(err_too_many_elements);
+  }
   a.result->set_i4(c_hdf4::check(SDcreate(id, c_hdf4::new_name(name), type, int32(dims.size()), dims.data())));
 }
 
@@ -53,7 +57,8 @@ void sp_hdf_sd_setcompress(const s_arg& a) {
 void sp_hdf_sd_setextfile(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
   const std::string& name = c_hdf4::name_arg(a, 1);
-  c_hdf4::check(SDsetexternalfile(int_arg(a, 0), name.c_str(), int_key(a, k_offset, 0)));
+  const char* const file = c_hdf4::new_name(name, MAX_PATH_LEN);
+  c_hdf4::check(SDsetexternalfile(int_arg(a, 0), file, int_key(a, k_offset, 0)));
 }
 
 }  // namespace tq

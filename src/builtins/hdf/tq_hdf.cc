@@ -116,12 +116,13 @@ const char* c_hdf4::text_key(const s_arg& a, int key) {
   if (!text) return nullptr;
   text->check_scalar(s_arg::key_pos(key));
   text->check_sg(s_arg::key_pos(key));
+  if (text->value.sg->size() > UINT16_MAX) throw c_error(err_hdf, "text too long");  // or the whole file would be lost
   return text->value.sg->c_str();
 }
 
-const char* c_hdf4::new_name(const std::string& name) {
+const char* c_hdf4::new_name(const std::string& name, size_t room) {
   if (name.empty()) throw c_error(err_empty_string);
-  if (name.size() >= H4_MAX_NC_NAME) throw c_error(err_hdf, "name too long");
+  if (name.size() >= room) throw c_error(err_hdf, "name too long");
   return name.c_str();
 }
 

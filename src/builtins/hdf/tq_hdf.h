@@ -106,7 +106,8 @@ public:
   static int32 id_arg(const s_arg& a);                         // the first: a number
   static const std::string& name_arg(const s_arg& a, int i);   // not empty
   static const char* text_key(const s_arg& a, int key);        // null when it is not given
-  static const char* new_name(const std::string& name);        // one that the library bears
+  // One that fits into what the library has for it.
+  static const char* new_name(const std::string& name, size_t room = H4_MAX_NC_NAME);
 
   // ---- the table of open files ----
   // The library takes files of the same name for the same one: names are whole, and what is still open of a file that
