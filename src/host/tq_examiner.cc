@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <vector>
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 
@@ -31,8 +32,12 @@ static int start_examiner() {
 
   const std::string program = c_osdep::getenv("TQ_DIR") + "/bin/tqexamine";
   char* const argv[] = {const_cast<char*>(program.c_str()), nullptr};
+  char checks_memory[] = "MALLOC_CHECK_=3";
+  std::vector<char*> variables{checks_memory};
+  for (char** v = environ; *v; ++v) variables.push_back(*v);
+  variables.push_back(nullptr);
   pid_t child;
-  const int failed = posix_spawn(&child, program.c_str(), &files, &how, argv, environ);
+  const int failed = posix_spawn(&child, program.c_str(), &files, &how, argv, variables.data());
   posix_spawnattr_destroy(&how);
   posix_spawn_file_actions_destroy(&files);
   close(ends[1]);

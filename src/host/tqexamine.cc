@@ -144,6 +144,14 @@ static bool is_group_sound(c_description group) {
   return group.holds();
 }
 
+// Values that lie in blocks which a table lists. The library divides by their size, and takes 0 for all that is there.
+static bool are_blocks_sound(c_description element) {
+  const bool is_linked = element.number() == SPECIAL_LINKED;
+  element.skip(4);  // bytes in all
+  const int32_t size = element.long_number(), n = element.long_number();
+  return !is_linked || (size > 0 && n > 0);
+}
+
 // Whether the directory, which is a chain of blocks, lists no negative length, and all descriptions in it hold.
 static bool is_hdf_sound(const char* name) {
   std::ifstream file(name, std::ios::binary);
@@ -158,11 +166,27 @@ static bool is_hdf_sound(const char* name) {
       block.skip(2);
       const int32_t offset = block.long_number(), length = block.long_number();
       if (length < 0 && (length != -1 || offset != -1)) return false;  // both are -1 for what was never written
+      const bool is_special = (tag & 0xc000) == 0x4000;  // begins with a code that tells where its values lie
+      if (is_special && !are_blocks_sound({file, offset, length})) return false;
       if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
       if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
     }
   }
   return true;
+}
+
+// One value, or all where damage can show late, in compressed data.
+static void read_values(int32 set, int32 rank, int32* dims) {
+  int32 start[H4_MAX_VAR_DIMS] = {};
+  int64_t n = 1;
+  for (int32 i = 0; i < rank && n <= int64_t(max_values); ++i) n *= std::max(dims[i], 1);
+  comp_coder_t coder = COMP_CODE_NONE;
+  if (SDgetcomptype(set, &coder) == FAIL || coder == COMP_CODE_NONE || n > int64_t(max_values)) {
+    std::fill_n(dims, rank, 1);
+    n = 1;
+  }
+  std::vector<double> values(static_cast<size_t>(n));
+  SDreaddata(set, start, nullptr, dims, values.data());
 }
 
 static void examine_hdf(const char* name) {
@@ -178,10 +202,7 @@ static void examine_hdf(const char* name) {
     if (set == FAIL || SDgetinfo(set, set_name, &rank, dims, &type, &n_attributes) == FAIL) continue;
     read_attributes(set, n_attributes);
     for (int32 d = 0; d < rank; ++d) read_dimension(SDgetdimid(set, d));
-    int32 start[H4_MAX_VAR_DIMS] = {}, one[H4_MAX_VAR_DIMS];
-    std::fill_n(one, H4_MAX_VAR_DIMS, 1);
-    double value;
-    SDreaddata(set, start, nullptr, one, &value);
+    read_values(set, rank, dims);
     SDendaccess(set);
   }
   SDend(file);

@@ -66,22 +66,24 @@ private:
   const std::vector<int32>& m_dims;
 };
 
-// How the data of a set are compressed that is one stream, not divided into chunks.
-static comp_coder_t stream_coder(int32 id) {
+// ---- compressed data, which are one stream or divided into chunks ----
+
+static comp_coder_t coder_of(int32 id) {
   comp_coder_t coder = COMP_CODE_NONE;
-  if (SDgetcomptype(id, &coder) == FAIL || coder == COMP_CODE_NONE) return COMP_CODE_NONE;
+  return SDgetcomptype(id, &coder) == FAIL ? COMP_CODE_NONE : coder;
+}
+
+static bool has_chunks(int32 id) {
   HDF_CHUNK_DEF chunks;
   int32 flags = HDF_NONE;
-  const bool is_known = SDgetchunkinfo(id, &chunks, &flags) != FAIL;
-  // What was opened for reading would refuse what is written next, or keep its old values. The id stays valid.
-  c_hdf4::check(SDendaccess(id));
-  return is_known && flags == HDF_NONE ? coder : COMP_CODE_NONE;
+  return SDgetchunkinfo(id, &chunks, &flags) == FAIL || flags != HDF_NONE;
 }
 
 // The library loses its place in some streams: where the file is open for writing, reading a part destroys the rest.
 static void read_section(const s_hdf_set& set, c_section& section, int32 type, c_data& values) {
-  const comp_coder_t coder = stream_coder(set.id);
-  if (section.is_whole() || (coder != COMP_CODE_RLE && coder != COMP_CODE_SKPHUFF)) {
+  const comp_coder_t coder = coder_of(set.id);
+  const bool is_fragile = coder == COMP_CODE_RLE || coder == COMP_CODE_SKPHUFF;
+  if (section.is_whole() || !is_fragile || !c_hdf4::may_change(set.id) || has_chunks(set.id)) {
     c_hdf4::check(
         SDreaddata(set.id, section.start.data(), section.stride.data(), section.count.data(), values.data()));
     return;
@@ -91,6 +93,15 @@ static void read_section(const s_hdf_set& set, c_section& section, int32 type, c
   std::vector<int32> start(set.dims.size(), 0), count = set.dims;
   c_hdf4::check(SDreaddata(set.id, start.data(), nullptr, count.data(), whole.data()));
   section.cut(whole.elems<char>(), c_data::ms_types[whole.type].size, values.elems<char>());
+}
+
+// Lets compressed data be written, where the library would lose some of them or leave the old ones.
+static void prepare_writing(int32 id, const c_section& section) {
+  if (coder_of(id) == COMP_CODE_NONE) return;
+  intn is_empty = 0;
+  if (!section.is_whole() && !has_chunks(id) && SDcheckempty(id, &is_empty) != FAIL && !is_empty)
+    throw c_error(err_hdf, "compressed data can only be replaced as a whole");
+  c_hdf4::check(SDendaccess(id));  // or it would go on as for reading; the id stays valid
 }
 
 void sp_hdf_sd_getdata(const s_arg& a) {
@@ -130,11 +141,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   section.read_keys();
   if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
   c_hdf4::check_writing(id);
-  if (stream_coder(id) != COMP_CODE_NONE && !section.is_whole()) {
-    intn is_empty = 0;
-    c_hdf4::check(SDcheckempty(id, &is_empty));
-    if (!is_empty) throw c_error(err_hdf, "compressed data can only be replaced as a whole");
-  }
+  prepare_writing(id, section);
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
 }
 

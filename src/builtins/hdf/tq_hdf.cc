@@ -185,11 +185,15 @@ int32 c_hdf4::check_id(int32 id) {
   return id;
 }
 
-// The library takes changes of files that are only read without a word, and loses them. The ids of all that belongs to
-// one file have the same upper bits.
+// The ids of all that belongs to one file have the same upper bits.
+bool c_hdf4::may_change(int32 id) {
+  return std::ranges::none_of(ms_valids,
+                              [&](const s_open& open) { return open.id >> 20 == id >> 20 && !open.n_writers; });
+}
+
+// The library takes changes of files that are only read without a word, and loses them.
 int32 c_hdf4::check_writing(int32 id) {
-  for (const s_open& open : ms_valids)
-    if (open.id >> 20 == id >> 20 && !open.n_writers) throw c_error(err_hdf, HEstring(DFE_DENIED));
+  if (!may_change(id)) throw c_error(err_hdf, HEstring(DFE_DENIED));
   return id;
 }
 
