@@ -1,9 +1,10 @@
 // The header of a netCDF file in one of the classic formats. The libraries that read it believe the lengths in it, and
 // take memory for them or write beyond their buffers.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <fstream>
-#include <string>
+#include <iterator>
 #include <vector>
 
 class c_classic_header {
