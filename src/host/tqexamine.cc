@@ -242,7 +242,8 @@ int main() {
     if (!is_netcdf && !is_hdf_sound(name)) state = e_file_state::damaged;
     if (state != e_file_state::damaged) {
       if (is_netcdf) examine_netcdf(name);
-      else for (int i = 0; i < 2; ++i) examine_hdf(name);  // some damage strikes at the next file only
+      else
+        for (int i = 0; i < 2; ++i) examine_hdf(name);  // some damage strikes at the next file only
     }
     answer(state);
   }

@@ -84,8 +84,7 @@ static void read_section(const s_hdf_set& set, c_section& section, int32 type, c
   const comp_coder_t coder = coder_of(set.id);
   const bool is_fragile = coder == COMP_CODE_RLE || coder == COMP_CODE_SKPHUFF;
   if (section.is_whole() || !is_fragile || !c_hdf4::may_change(set.id) || has_chunks(set.id)) {
-    c_hdf4::check(
-        SDreaddata(set.id, section.start.data(), section.stride.data(), section.count.data(), values.data()));
+    c_hdf4::check(SDreaddata(set.id, section.start.data(), section.stride.data(), section.count.data(), values.data()));
     return;
   }
   c_data whole;

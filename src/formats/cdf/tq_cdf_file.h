@@ -132,7 +132,7 @@ public:
   void set_read_only(int mode);
   bool zero_mode() const { return m_zero_mode; }  // -0.0 becomes 0.0 on the way in and out
   void set_zero_mode(int mode);
-  // In modes 1 and 2 rVariables are shown as the first zVariables, in 2 without the dimensions in which they don't vary.
+  // In modes 1 and 2 the rVariables are shown as the first zVariables, in 2 without dimensions that don't vary.
   int z_mode() const { return m_z_mode; }
   void set_z_mode(int mode);
 

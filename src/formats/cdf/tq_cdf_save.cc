@@ -1,5 +1,5 @@
-// Writes what describes a CDF file. Only the beginning, which leads to the rest, is written over the old one. It includes
-// the global descriptor, as many readers expect that right behind the first record.
+// Writes what describes a CDF file. Only the beginning, which leads to the rest, is written over the old one. It
+// includes the global descriptor, as many readers expect that right behind the first record.
 #include <unistd.h>
 #include <algorithm>
 #include "formats/cdf/tq_cdf_file.h"
@@ -71,8 +71,8 @@ void c_cdf_file::clear_start(s_cdf_variable& v) {
   }
 }
 
-// Gives back what was allocated beyond the last record, unless no other record would fit there, and writes the headers of
-// the file's records of values.
+// Gives back what was allocated beyond the last record, unless no other record would fit there, and writes the headers
+// of the file's records of values.
 void c_cdf_file::finish_extents(s_cdf_variable& v) {
   flush_block(v);
   for (auto& [first, e] : v.extents) {
@@ -119,8 +119,7 @@ std::string c_cdf_file::descriptions(int64_t base, s_heads& heads) const {
   for (const e_cdf_kind kind : {cdf_r, cdf_z}) {
     heads.variables[kind] = n_variables(kind) ? w.place() : 0;
     size_t link = 0;
-    for (int32_t i = 0; i < n_variables(kind); ++i)
-      describe_variable(w, m_variables[kind][size_t(i)], kind, i, link);
+    for (int32_t i = 0; i < n_variables(kind); ++i) describe_variable(w, m_variables[kind][size_t(i)], kind, i, link);
   }
   heads.attributes = n_attributes() ? w.place() : 0;
   size_t link = 0;
