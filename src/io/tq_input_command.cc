@@ -39,9 +39,14 @@ public:
     ::history(list, &m_event, H_SETSIZE, most);
     const std::string home = c_osdep::get_home();
     if (!c_input_command::ms_hist || home.empty()) return;
-    m_file = home + "/.tq_history";
+    // Who links it to /dev/null wants none. The library would even change who may write there.
+    std::error_code failed;
+    const std::string file = home + "/.tq_history";
+    const bool is_there = std::filesystem::exists(file, failed);
+    if (is_there && !std::filesystem::is_regular_file(file, failed)) return;
+    m_file = file;
     const int n = ::history(list, &m_event, H_LOAD, m_file.c_str());
-    if (n > most || (n < 0 && std::filesystem::exists(m_file))) shorten();
+    if (n > most || (n < 0 && is_there)) shorten();
   }
   ~c_history() { history_end(list); }
   void keep(const char* line);
