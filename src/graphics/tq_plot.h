@@ -116,7 +116,6 @@ private:
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
-  double room_at_edges(double x0, double width0, double x1, double width1) const;
   double keep_apart(std::vector<std::string>& texts, const double* point) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;

@@ -376,16 +376,11 @@ void c_plot_axis::turn_outwards(double at, double end) {
 
 static constexpr double label_distance = 0.6;  // between neighbours, in heights
 
-// The height in which two labels of the x axis don't touch, where one of them is moved in from the edge: their places and
-// widths, all but the height in device units.
-double c_plot_axis::room_at_edges(double x0, double width0, double x1, double width1) const {
+// The height in which two labels side by side don't touch, even if one is moved in from an edge of the plot's place. Takes
+// the edges, the labels' ticks, and their widths in heights.
+static double room_at_edges(double left, double right, double x0, double width0, double x1, double width1) {
   if (x0 > x1) std::swap(x0, x1), std::swap(width0, width1);
-  const c_device& device = *m_device;
-  const auto at = [&](double x) {  // an edge of the plot's place
-    if (device.m_region_set) x = x * device.m_region[0] + device.m_region[1];
-    return (device.m_x_size - 1) * x;
-  };
-  const auto [left, right] = std::minmax({at(device.m_texts.left), at(device.m_texts.right)});
+  if (left > right) std::swap(left, right);
   return std::min({(x1 - left) / (width0 + width1 / 2 + label_distance),
                    (right - x0) / (width0 / 2 + width1 + label_distance),
                    (right - left) / (width0 + width1 + label_distance)});
@@ -395,7 +390,9 @@ double c_plot_axis::room_at_edges(double x0, double width0, double x1, double wi
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
   double room = INFINITY, last[] = {INFINITY, INFINITY}, last_width = 0;  // in device units, widths in heights
-  const bool is_flat = m_xyz == c_device::AXIS_X && !m_is_aslant;
+  double left[] = {m_device->m_texts.left, point[1], point[2]}, right[] = {m_device->m_texts.right, point[1], point[2]};
+  m_device->cvt_nor2dev(left[0], left[1], left[2]);
+  m_device->cvt_nor2dev(right[0], right[1], right[2]);
   bool is_named = false;
   for (int i = 0; i <= m_ticks; ++i) {
     if (texts[i] == " ") continue;
@@ -406,7 +403,8 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     m_device->cvt_nor2dev(at[0], at[1], at[2]);
     const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + label_distance;
     room = std::min(room, std::max(std::abs(at[0] - last[0]) / between, std::abs(at[1] - last[1]) / 1.3));
-    if (is_flat && std::isfinite(last[0])) room = std::min(room, room_at_edges(last[0], last_width, at[0], width));
+    if (m_xyz == c_device::AXIS_X && !m_is_aslant && last_width > 0)
+      room = std::min(room, room_at_edges(left[0], right[0], last[0], last_width, at[0], width));
     std::copy_n(at, 2, last);
     last_width = width;
   }
