@@ -74,8 +74,8 @@ void c_device::fill_draw_dev(const double* x, const double* y, int fill_color, i
   for (int i = 0; i < 4; ++i) line_dev(x[i], y[i], x[(i + 1) % 4], y[(i + 1) % 4]);
 }
 
-// The brighter, the more the cell faces the viewer: by the z part of its normal, from its two diagonals. The region that
-// the plot lies in, of that width and height, doesn't count.
+// The brighter, the more the cell faces the viewer: by the z part of its normal, from its two diagonals. The region
+// that the plot lies in, of that width and height, doesn't count.
 static int grey_level(const double* x, const double* y, const double* z, double width, double height) {
   const double ax = (x[0] - x[2]) / width, ay = (y[0] - y[2]) / height, az = z[0] - z[2];
   const double bx = (x[1] - x[3]) / width, by = (y[1] - y[3]) / height, bz = z[1] - z[3];

@@ -37,7 +37,7 @@ struct s_page_part {
 
 // An image on its way to a device, with its lower left corner at device unit (x, y).
 struct s_image {
-  int pos = -1;  // TV's place among others of its size, row by row from the upper left corner on; negative: x and y count
+  int pos = -1;  // TV's place among others of its size, counted from the upper left corner; negative: x and y count
   int x = 0, y = 0;
   int xsize = 0, ysize = 0;  // shown in device units
   int nx = 0, ny = 0;        // pixels

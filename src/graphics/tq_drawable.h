@@ -35,8 +35,8 @@ public:
   virtual void stack(bool on_top) {}
   virtual void show_cursor(bool on, int x, int y);  // the pointer goes to this pixel, unless it is negative
 
-  // The wait for the pointer, in one of CURSOR's modes. It ends with the first event that the mode waits for, and mode 0
-  // at once.
+  // The wait for the pointer, in one of CURSOR's modes. It ends with the first event that the mode waits for, and
+  // mode 0 at once.
   struct s_pointer {
     bool is_done;
     int x, y;    // from the lower left corner

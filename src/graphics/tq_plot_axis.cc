@@ -376,8 +376,8 @@ void c_plot_axis::turn_outwards(double at, double end) {
 
 static constexpr double label_distance = 0.6;  // between neighbours, in heights
 
-// The height in which two labels side by side don't touch, even if one is moved in from an edge of the plot's place. Takes
-// the edges, the labels' ticks, and their widths in heights.
+// The height in which two labels side by side don't touch, even if one is moved in from an edge of the plot's place.
+// Takes the edges, the labels' ticks, and their widths in heights.
 static double room_at_edges(double left, double right, double x0, double width0, double x1, double width1) {
   if (x0 > x1) std::swap(x0, x1), std::swap(width0, width1);
   if (left > right) std::swap(left, right);

@@ -37,8 +37,8 @@ static void check_end() {
   c_window_system::open();
 }
 
-// The dialog grows with its text, but its buttons must stay on the screen: long lines break at blanks, long words before
-// a letter (in UTF-8 other bytes follow its first), and of many lines the first are shown.
+// The dialog grows with its text, but its buttons must stay on the screen: long lines break at blanks, long words
+// before a letter (in UTF-8 other bytes follow its first), and of many lines the first are shown.
 static std::string fit(std::string text) {
   constexpr size_t longest = 100, most = 40;
   for (size_t i = 0, start = 0, blank = 0, lines = 0; i < text.size(); ++i) {
