@@ -197,7 +197,8 @@ std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_place& place) {
 
 s_extent measure(const std::string& line, bool in_text) {
   fl_font(in_text ? FL_SCREEN : FL_HELVETICA, FL_NORMAL_SIZE);
-  return {fl_width(line.c_str()), double(fl_height())};
+  const std::string shown = short_lines(line);
+  return {fl_width(shown.c_str(), int(std::min(shown.find('\n'), shown.size()))), double(fl_height())};
 }
 
 }  // namespace tq
