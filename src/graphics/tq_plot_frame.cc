@@ -120,7 +120,8 @@ static void fit_texts(c_plot_data& plot, const s_margins& m) {
 
 void c_plot_data::begin_frame() {
   m_device->m_color = m_color;
-  m_device->m_background = m_background;
+  const bool is_paper = m_device->m_kind == c_device::file && !m_background;  // which stays white, see its erase()
+  m_device->m_background = is_paper ? 0xffffff : m_background;
   if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);  // may be refused: then the last plot stays in force
   s_margins m(*this);
   take_place(*this, m);
