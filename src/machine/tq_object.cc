@@ -176,14 +176,13 @@ const t_rcode* c_machine::s_state::create_object(const t_rcode* pc) {
           top->object = id;
           return next;
         }
-      } else {
-        release_arguments(block);
       }
     } catch (...) {
       machine->heap_free(id);
       throw;
     }
   }
+  release_arguments(block);
   returned.reset();
   returned.set_ob(id);
   store(&returned, cell(pc[pc->length - 1]));
