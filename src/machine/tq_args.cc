@@ -63,11 +63,12 @@ c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict, e_err
   throw c_error(err_invalid_type);
 }
 
-// The name of number i among those that _REF_EXTRA holds. Their entries were made in the same order.
+// The keyword with name number i of those that _REF_EXTRA holds, which have entries in the same order.
 const s_ref_extra& c_machine::s_state::forwarded(const c_data* names, int i, e_errno missing) {
-  const std::string name = upper(names->elems<std::string>()[i]);
+  const std::string& given = names->elems<std::string>()[i];
   const size_t expected = refs.size() - size_t(names->nelem()) + size_t(i);
-  if (expected < refs.size() && refs[expected].frame == index() && refs[expected].name == name) return refs[expected];
+  if (expected < refs.size() && refs[expected].frame == index() && refs[expected].name == given) return refs[expected];
+  const std::string name = upper(given);
   for (size_t i = refs.size(); i-- > 0 && refs[i].frame == index();)
     if (refs[i].name == name) return refs[i];
   nothing_to_forward(missing);
