@@ -85,17 +85,17 @@ void c_number_theory::create_primes() {
   }
 }
 
-// A prime factor beyond the table is not reported.
 int c_number_theory::factors(int n, std::vector<int>& out) {
   create_primes();
   out.clear();
   if (n < 2) return 0;
   for (int p : ms_primes) {
-    if (p > n) break;
+    if (int64_t(p) * p > n) break;
     int exponent = 0;
     for (; n % p == 0; n /= p) ++exponent;
     if (exponent) out.insert(out.end(), {p, exponent});
   }
+  if (n > 1) out.insert(out.end(), {n, 1});
   return int(out.size() / 2);
 }
 

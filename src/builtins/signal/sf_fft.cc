@@ -24,15 +24,6 @@ unsigned dimension_key(const s_arg& a) {
   return dimension;
 }
 
-// The work for a large prime factor grows with its square.
-void check_length(int32_t n) {
-  std::vector<int> factors;
-  c_number_theory().factors(n, factors);
-  for (size_t i = 0; i < factors.size(); i += 2)
-    for (int k = 0; k < factors[i + 1]; ++k) n /= factors[i];
-  if (n > 1) throw c_error(err_internal, "(length with a prime factor above 65536)");
-}
-
 // The value to transform, as an array of type t: the result, or with /OVERWRITE the variable.
 c_data* prepare(const s_arg& a, c_data::e_type t) {
   c_data* const value = a.args[0];
@@ -75,9 +66,6 @@ void sf_fft(const s_arg& a) {
   const unsigned dimension = dimension_key(a);
   if (a.key_set(k_inverse)) direction = 1;
   if (!direction) throw c_error(err_range);
-  const c_array_desc& d = *array->desc;
-  for (unsigned k = 0; k < d.ndim; ++k)
-    if (!dimension || k + 1 == dimension) check_length(d.extent(k));
 
   bool in_double = array->type == c_data::DOUBLE || array->type == c_data::DCOMPLEX;
   if (a.key(k_double)) in_double = a.key_set(k_double);

@@ -298,25 +298,18 @@ void combine_odd(const s_pass<R>& p, const t_value<R>* x, int64_t x_step, t_valu
     all = sums[i] + all;
   }
   y[0] = all;
-  const auto find_results = [&](int32_t j, int32_t end) {
-    for (; j < end; ++j) {
-      t_value<R> a = x[0], b{};
-      for (int32_t i = 0, at = j; i < half; ++i) {
-        const s_complex<R> root = p.roots[at];
-        a = {sums[i].re * root.re + a.re, sums[i].im * root.re + a.im};
-        b = {differences[i].re * root.im + b.re, differences[i].im * root.im + b.im};
-        at += j;
-        if (at > f) at -= f;
-      }
-      y[j * y_step] = {a.re - b.im, a.im + b.re};
-      y[(f - j) * y_step] = {a.re + b.im, a.im - b.re};
+  for (int32_t j = 1; j <= half; ++j) {
+    t_value<R> a = x[0], b{};
+    for (int32_t i = 0, at = j; i < half; ++i) {
+      const s_complex<R> root = p.roots[at];
+      a = {sums[i].re * root.re + a.re, sums[i].im * root.re + a.im};
+      b = {differences[i].re * root.im + b.re, differences[i].im * root.im + b.im};
+      at += j;
+      if (at > f) at -= f;
     }
-  };
-  // A large factor is work for all threads, if there are not enough sequences to keep them busy.
-  if (half < 500) return find_results(1, half + 1);
-  run_blocks(half, 1 + half / 64, 2, [&](int32_t, int32_t first, int32_t count) {
-    run_vectors([&] { find_results(first + 1, first + 1 + count); });
-  });
+    y[j * y_step] = {a.re - b.im, a.im + b.re};
+    y[(f - j) * y_step] = {a.re + b.im, a.im - b.re};
+  }
 }
 
 template <class R>
@@ -470,10 +463,65 @@ size_t split(const s_plan<R>& plan, int64_t n, int64_t& rows) {
   return passes;
 }
 
+// ---- lengths with a large prime factor, whose pass would take time that grows with its square ----
+
+// The shortest length of at least n for which the passes are fast.
+int32_t fast_length(int64_t n) {
+  int64_t best = INT64_MAX;
+  for (const int64_t factor : {4, 5, 6}) {
+    int64_t length = factor;
+    while (length < n) length *= 2;
+    best = std::min(best, length);
+  }
+  if (best > INT32_MAX) throw c_error(err_too_many_elements);
+  return int32_t(best);
+}
+
+// As j * k is half of j^2 + k^2 - (k - j)^2, the transform is a convolution with a chirp, between products with it.
+template <class R>
+void transform_by_chirp(const s_fft_line& line, std::complex<R>* data, R scale) {
+  using t_number = std::complex<double>;
+  const int32_t n = line.n, length = fast_length(2 * int64_t(n) - 1);
+  std::vector<t_number> chirp(n), wave(length);
+  for (int64_t j = 0; j < n; ++j) {
+    const double half_turns = double(j * j % (2 * n)) / n;
+    chirp[j] = std::polar(1.0, (line.forward ? -M_PI : M_PI) * half_turns);
+    wave[j] = wave[j ? length - j : 0] = std::conj(chirp[j]);
+  }
+  fft(s_fft_line{length, 1, length, true}, wave.data(), 1.0 / length);
+
+  // Short sequences go together.
+  const int64_t sequences = line.count / n, group = std::clamp<int64_t>((1 << 18) / length, 1, sequences);
+  std::vector<t_number> room(size_t(length) * group);
+  for (int64_t first = 0; first < sequences; first += group) {
+    const int64_t used = std::min(group, sequences - first);
+    const s_fft_line lines{length, 1, length * used, true}, back{length, 1, length * used, false};
+    const auto each = [&](auto&& f) {
+      for (int64_t i = 0; i < used; ++i) {
+        const int64_t k = first + i;
+        f(data + k / line.inner * n * line.inner + k % line.inner, &room[i * length]);
+      }
+    };
+    each([&](const std::complex<R>* x, t_number* y) {
+      for (int32_t j = 0; j < n; ++j) y[j] = t_number(x[j * line.inner]) * chirp[j];
+      std::fill(y + n, y + length, t_number(0));
+    });
+    fft(lines, room.data(), 1.0);
+    each([&](const std::complex<R>*, t_number* y) {
+      for (int32_t j = 0; j < length; ++j) y[j] *= wave[j];
+    });
+    fft(back, room.data(), 1.0);
+    each([&](std::complex<R>* x, const t_number* y) {
+      for (int32_t j = 0; j < n; ++j) x[j * line.inner] = std::complex<R>(y[j] * chirp[j] * double(scale));
+    });
+  }
+}
+
 }  // namespace
 
 template <class R>
 void fft(const s_fft_line& line, std::complex<R>* data, R scale) {
+  if (c_number_theory().max_factor(line.n) > 500) return transform_by_chirp(line, data, scale);
   const s_plan<R> plan(line);
   const int64_t n = line.n, inner = line.inner, sequences = line.count / n;
   const size_t passes = plan.passes.size();
