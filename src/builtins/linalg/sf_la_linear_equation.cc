@@ -11,7 +11,7 @@ namespace {
 
 using namespace linalg;
 
-// Improves solutions as ?gerfs does, but without an estimate of their errors, which takes longer than all the rest.
+// Improves a solution as ?gerfs does, but without an estimate of its errors, which takes longer than all the rest.
 template <class T>
 class c_improvement {
 public:
@@ -77,6 +77,34 @@ private:
   const c_scratch<real> m_errors;
 };
 
+// Improves many solutions at once by what solves the system for the rests that they leave of the right-hand sides. Each
+// correction is smaller than the last one by about the same factor, so one is enough unless the matrix is almost singular.
+template <class T>
+void improve_all(c_data* matrix, const c_columns<T>& lu, const c_scratch<int32_t>& pivots, const c_columns<T>& b,
+                 const c_columns<T>& x) {
+  using real = real_of<T>;
+  const int32_t n = x.rows, m = x.columns;
+  c_auto_mem<8> memory;
+  const T* const rows = static_cast<const T*>(arg_same(matrix->type, matrix, type_of<T>(), sizeof(T), memory));
+  const c_columns<T> rest(n, m);
+  const auto largest = [n](const T* v) {
+    real all = 0;
+    for (int32_t i = 0; i < n; ++i) all = std::max(all, std::abs(v[i]));
+    return all;
+  };
+  real last = 1;
+  for (int step = 0; step < 5 && last * last > std::numeric_limits<real>::epsilon(); ++step) {
+    rest.copy(b);
+    lapack::add_product(true, n, m, n, T(-1), rows, x.data(), rest.data());
+    lapack::getrs<T>('N', n, m, lu, n, pivots, rest, n);
+    real correction = 0;  // beside its solution
+    for (int32_t k = 0; k < m; ++k) correction = std::max(correction, largest(&rest(0, k)) / largest(&x(0, k)));
+    if (step && !(2 * correction <= last)) return;
+    for (int64_t i = 0; i < int64_t(n) * m; ++i) x.data()[i] += rest.data()[i];
+    last = correction;
+  }
+}
+
 // By the factors of the matrix.
 template <class T>
 void solve(const s_arg& a, const c_columns<T>& lu, const c_scratch<int32_t>& pivots) {
@@ -94,8 +122,8 @@ void solve(const s_arg& a, const c_columns<T>& lu, const c_scratch<int32_t>& piv
   }
   const c_columns<T> right(b), x(b);
   find(x);
-  c_improvement<T> improvement(matrix, lu, pivots);
-  for (int32_t k = 0; k < x.columns; ++k) improvement.improve(&right(0, k), &x(0, k));
+  if (x.columns > 1) improve_all(matrix, lu, pivots, right, x);
+  else c_improvement<T>(matrix, lu, pivots).improve(right.data(), x.data());
   x.store(a.result, b->desc);
 }
 

@@ -32,17 +32,13 @@ void sf_svsol(const s_arg& a) {
     const auto elements = [&](int i) {
       return static_cast<const T*>(arg_same(v[i]->type, v[i], type_of<T>(), sizeof(T), memory[i]));
     };
-    const T *left = elements(0), *const values = elements(1), *right = elements(2), *const b = elements(3);
-    // How much of each right vector the solution holds. Both matrices are read in the order of memory.
-    const c_scratch<T> parts(n);
+    const T *const left = elements(0), *const values = elements(1), *const right = elements(2), *const b = elements(3);
+    const c_scratch<T> parts(n);  // how much of each right vector the solution holds
     std::fill_n(parts.data(), n, T(0));
-    for (int32_t i = 0; i < m; ++i, left += n)
-      for (int32_t k = 0; k < n; ++k) parts[k] += left[k] * b[i];
+    lapack::add_product(false, n, 1, m, T(1), left, b, parts.data());
     for (int32_t k = 0; k < n; ++k) parts[k] = zero < std::abs(values[k]) ? parts[k] / values[k] : T(0);
     a.result->create_vector(type_of<T>(), n, c_data::zero);
-    T* const x = a.result->elems<T>();
-    for (int32_t i = 0; i < n; ++i, right += n)
-      for (int32_t k = 0; k < n; ++k) x[i] += right[k] * parts[k];
+    lapack::add_product(true, n, 1, n, T(1), right, parts.data(), a.result->elems<T>());
   });
 }
 

@@ -6,6 +6,7 @@
 #include <complex>
 #include <tuple>
 #include <type_traits>
+#include <cblas.h>
 #include "alu/tq_blas.h"
 #define lapack_complex_float std::complex<float>
 #define lapack_complex_double std::complex<double>
@@ -90,5 +91,23 @@ TQ_LAPACK_PAIR(sytrd, hetrd) TQ_LAPACK_PAIR(orgtr, ungtr) TQ_LAPACK(steqr)
 #undef TQ_LAPACK_THREADS
 #undef TQ_LAPACK_PAIR
 #undef TQ_LAPACK_ROUTINE
+
+// Adds factor * a * b to c. Matrices lie column after column, but a with `turned` row after row. a has m rows and k
+// columns, b has n columns.
+template <class T>
+void add_product(bool turned, int m, int n, int k, T factor, const T* a, const T* b, T* c) {
+  prepare_blas(double(m) * n * k);
+  const CBLAS_TRANSPOSE turn = turned ? CblasTrans : CblasNoTrans;
+  const int rows = turned ? k : m, columns = turned ? m : k;
+  const T one = 1;
+#define TQ_PRODUCT(p, scale)                                                                                        \
+  if (n == 1) cblas_##p##gemv(CblasColMajor, turn, rows, columns, scale(factor), a, rows, b, 1, scale(one), c, 1);  \
+  else cblas_##p##gemm(CblasColMajor, turn, CblasNoTrans, m, n, k, scale(factor), a, rows, b, k, scale(one), c, m)
+  if constexpr (std::is_same_v<T, float>) { TQ_PRODUCT(s, ); }
+  else if constexpr (std::is_same_v<T, double>) { TQ_PRODUCT(d, ); }
+  else if constexpr (std::is_same_v<T, std::complex<float>>) { TQ_PRODUCT(c, &); }
+  else { TQ_PRODUCT(z, &); }
+#undef TQ_PRODUCT
+}
 
 }  // namespace tq::lapack
