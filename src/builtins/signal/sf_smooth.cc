@@ -19,6 +19,8 @@ template <> struct s_sum<float> { using type = double; };
 template <> struct s_sum<double> { using type = double; };
 template <class T> struct s_sum<std::complex<T>> { using type = std::complex<double>; };
 template <class T> using sum_t = typename s_sum<T>::type;
+// How often an element counts.
+template <class T> using times_t = std::conditional_t<std::is_integral_v<T>, int64_t, double>;
 
 // What a window holds, while elements and whole columns enter and leave it.
 template <class T>
@@ -29,6 +31,7 @@ struct s_window {
 
   static bool counts(const T&) { return true; }
   void add(const T& v) { sum += sum_t<T>(v); }
+  void add(const T& v, int32_t times) { sum += sum_t<T>(v) * times_t<T>(times); }
   void sub(const T& v) { sum -= sum_t<T>(v); }
   void add(const s_window& w) { sum += w.sum; }
   void sub(const s_window& w) { sum -= w.sum; }
@@ -44,6 +47,7 @@ struct s_finite_window {
 
   static bool counts(const T& v) { return is_finite(v); }
   void add(const T& v) { if (counts(v)) sum += sum_t<T>(v), ++count; }
+  void add(const T& v, int32_t times) { if (counts(v)) sum += sum_t<T>(v) * times_t<T>(times), count += times; }
   void sub(const T& v) { if (counts(v)) sum -= sum_t<T>(v), --count; }
   void add(const s_finite_window& w) { sum += w.sum; count += w.count; }
   void sub(const s_finite_window& w) { sum -= w.sum; count -= w.count; }
@@ -75,7 +79,7 @@ private:
   void sum_afresh();
   void truncate_line();
   void run_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end);
-  template <int n> void run_rows(const W* columns, T* to, int32_t begin, int32_t end) const;
+  template <int n, class C> void run_rows(const C* columns, T* to, int32_t begin, int32_t end) const;
 
   const s_box m_box;
   const int64_t m_count;
@@ -133,18 +137,24 @@ void c_smooth<W>::sum_afresh() {
 template <class W>
 void c_smooth<W>::truncate_line() {
   const int32_t n = m_box.nx, h = m_box.wx / 2;
-  for (int32_t i = 0; i < n; ++i) {
-    if (i == h) i = std::max(h, n - h);
-    W w;
-    for (int32_t j = i - h; j <= i + h; ++j) w.add(m_from[std::clamp(j, 0, n - 1)]);
-    m_to[i] = mean(w);
+  for (const int step : {1, -1}) {
+    const int32_t end = step > 0 ? 0 : n - 1;
+    W inside;  // the part of the window that is in the vector, which grows from window to window
+    for (int32_t i = 0; i < h; ++i) inside.add(m_from[end + step * i]);
+    for (int32_t i = 0; i < h; ++i) {
+      inside.add(m_from[end + step * (i + h)]);
+      W w = inside;
+      w.add(m_from[end], h - i);
+      m_to[end + step * i] = mean(w);
+    }
   }
 }
 
-// Sums move on from element to element. Several rows at a time, since each sum waits for the one before it.
+// Sums move on from element to element. Several rows at a time, since each sum waits for the one before it. The columns
+// are windows of one column, or elements.
 template <class W>
-template <int n>
-void c_smooth<W>::run_rows(const W* columns, T* to, int32_t begin, int32_t end) const {
+template <int n, class C>
+void c_smooth<W>::run_rows(const C* columns, T* to, int32_t begin, int32_t end) const {
   const int32_t nx = m_box.nx, h = m_box.wx / 2;
   W w[n];
   for (int32_t j = begin - h; j <= begin + h; ++j)
@@ -153,7 +163,7 @@ void c_smooth<W>::run_rows(const W* columns, T* to, int32_t begin, int32_t end) 
     const int32_t leaves = std::max(x - h, 0), enters = std::min(x + h + 1, nx - 1);
 #pragma GCC unroll 4
     for (int r = 0; r < n; ++r) {
-      const W* const row = columns + r * int64_t(nx);
+      const C* const row = columns + r * int64_t(nx);
       to[r * int64_t(nx) + x] = mean(w[r]);
       w[r].sub(row[leaves]);
       w[r].add(row[enters]);
@@ -165,6 +175,7 @@ void c_smooth<W>::run_rows(const W* columns, T* to, int32_t begin, int32_t end) 
 template <class W>
 void c_smooth<W>::run_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end) {
   if (x_begin >= x_end) return;
+  if (m_box.ny == 1) return run_rows<1>(m_from, m_to, x_begin, x_end);
   const int32_t nx = m_box.nx, h = m_box.wy / 2;
   const auto row = [&](int32_t y) { return m_from + int64_t(std::clamp(y, 0, m_box.ny - 1)) * nx; };
   std::vector<W> columns(size_t(nx) * rows);
