@@ -1,6 +1,7 @@
 // Runs code objects and takes what ends them early: errors with ON_IOERROR, CATCH and ON_ERROR, stops, breakpoints and
 // Ctrl-C. A run that a built-in routine starts is closed: it leaves the activations as it found them. What belongs to
 // an activation further out travels there as an exception; only the outermost run may stay stopped.
+#include <optional>
 #include "core/tq_failure.h"
 #include "core/tq_signal.h"
 #include "io/tq_io.h"
@@ -150,7 +151,11 @@ c_machine::s_state::e_outcome c_machine::s_state::recover(std::exception_ptr exc
   } catch (const s_stop& s) {
     return handle_stop(s.reason, base, nested);
   } catch (...) {
-    return handle_error(caught_error(), base, nested);
+    try {
+      return handle_error(caught_error(), base, nested);
+    } catch (const std::bad_alloc&) {
+      return handle_error(caught_error(), base, nested);
+    }
   }
 }
 
@@ -204,7 +209,9 @@ int c_machine::s_state::catching_frame() {
 }
 
 c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, int base, bool nested) {
-  const c_spare_memory spare;
+  // Exhausted memory is reported with what is set aside. To take that again takes as long as all the rest.
+  std::optional<c_spare_memory> spare;
+  if (error.code == err_operation_failed) spare.emplace();
   std::string report = "% Error: ";
   if (failed) report += failed->name + ": ";
   failed = nullptr;
