@@ -61,6 +61,7 @@ private:
   void assignment_or_call();
   bool is_procedure(const std::string& name);
   bool is_called_like_function();
+  void store(const s_operand& variable);
 
   // ---- expressions ----
   struct s_operator {

@@ -244,6 +244,22 @@ bool c_parser::is_called_like_function() {
   }
 }
 
+// The value of an expression becomes that of a variable. Each branch of a choice stores its own, so that a = c ? x : [a, y]
+// adds to a as a = [a, y] does.
+void c_parser::store(const s_operand& variable) {
+  const c_depth depth(this);
+  s_operand target = variable, value = peek().code == '{' ? structure() : logical();
+  if (!take_if('?')) return m_gen->assign(target, -1, value);
+  const unsigned otherwise = m_gen->new_label(), end = m_gen->new_label();
+  m_gen->jump_if_false(value, otherwise);
+  store(variable);
+  expect(':');
+  m_gen->jump(end);
+  m_gen->place(otherwise);
+  store(variable);
+  m_gen->place(end);
+}
+
 void c_parser::assignment_or_call() {
   std::vector<s_argument> list;
   if (is_called_like_function())
@@ -263,6 +279,7 @@ void c_parser::assignment_or_call() {
     case '=': case tok_assign_op: {
       m_gen->exec()->unfound.erase(first);  // x(1) = 2 means no function
       const s_token assign = take();
+      if (assign.code == '=' && target.form == s_operand::value) return store(target);
       s_operand value = expression();
       return m_gen->assign(target, assign.code == '=' ? -1 : assign.opcode, value);
     }
