@@ -482,35 +482,37 @@ template <class R>
 void transform_by_chirp(const s_fft_line& line, std::complex<R>* data, R scale) {
   using t_number = std::complex<double>;
   const int32_t n = line.n, length = fast_length(2 * int64_t(n) - 1);
-  std::vector<t_number> chirp(n), wave(length);
+  // Short sequences go together.
+  const int64_t sequences = line.count / n, group = std::clamp<int64_t>((1 << 18) / length, 1, sequences);
+  c_auto_mem<16> memory;
+  auto* const chirp = static_cast<t_number*>(memory.alloc((n + (1 + group) * length) * sizeof(t_number)));
+  t_number *const wave = chirp + n, *const room = wave + length;
+  std::fill(wave + n, wave + length, t_number(0));
   for (int64_t j = 0; j < n; ++j) {
-    const double half_turns = double(j * j % (2 * n)) / n;
+    const double half_turns = double(j * j % (int64_t(2) * n)) / n;
     chirp[j] = std::polar(1.0, (line.forward ? -M_PI : M_PI) * half_turns);
     wave[j] = wave[j ? length - j : 0] = std::conj(chirp[j]);
   }
-  fft(s_fft_line{length, 1, length, true}, wave.data(), 1.0 / length);
+  fft(s_fft_line{length, 1, length, true}, wave, 1.0 / length);
 
-  // Short sequences go together.
-  const int64_t sequences = line.count / n, group = std::clamp<int64_t>((1 << 18) / length, 1, sequences);
-  std::vector<t_number> room(size_t(length) * group);
   for (int64_t first = 0; first < sequences; first += group) {
     const int64_t used = std::min(group, sequences - first);
     const s_fft_line lines{length, 1, length * used, true}, back{length, 1, length * used, false};
     const auto each = [&](auto&& f) {
       for (int64_t i = 0; i < used; ++i) {
         const int64_t k = first + i;
-        f(data + k / line.inner * n * line.inner + k % line.inner, &room[i * length]);
+        f(data + k / line.inner * n * line.inner + k % line.inner, room + i * length);
       }
     };
     each([&](const std::complex<R>* x, t_number* y) {
       for (int32_t j = 0; j < n; ++j) y[j] = t_number(x[j * line.inner]) * chirp[j];
       std::fill(y + n, y + length, t_number(0));
     });
-    fft(lines, room.data(), 1.0);
+    fft(lines, room, 1.0);
     each([&](const std::complex<R>*, t_number* y) {
       for (int32_t j = 0; j < length; ++j) y[j] *= wave[j];
     });
-    fft(back, room.data(), 1.0);
+    fft(back, room, 1.0);
     each([&](std::complex<R>* x, const t_number* y) {
       for (int32_t j = 0; j < n; ++j) x[j * line.inner] = std::complex<R>(y[j] * chirp[j] * double(scale));
     });
