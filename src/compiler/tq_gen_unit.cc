@@ -168,7 +168,6 @@ struct s_group {
 // Groups a run of element-wise operations. Code is in postfix order, so that what an operation uses lies right before
 // it.
 static std::vector<s_group> group(const t_pcode* code, size_t n) {
-  constexpr size_t longest = 32;
   std::vector<s_group> groups;
   for (size_t i = 0; i < n; ++i) {
     const t_pcode* op = code + i * operation_length;
@@ -178,7 +177,7 @@ static std::vector<s_group> group(const t_pcode* code, size_t n) {
       if (result.word1 != arch::kind_temporary) return false;
       return op[2] == result || (op->word0 < op_neg && op[3] == result);
     };
-    while (!groups.empty() && uses(groups.back()) && groups.back().n + g.n <= longest) {
+    while (!groups.empty() && uses(groups.back()) && groups.back().n + g.n <= arch::n_registers) {
       g = {groups.back().first, groups.back().n + g.n};
       groups.pop_back();
     }

@@ -202,9 +202,9 @@ public:
     t_pcode& u = m_code[at];
     const auto place = [&](size_t n) { require(u.word0 < n); };
     switch (u.word1) {
-      case arch::kind_const_block: return place(16);
-      case arch::kind_temp_block: return place(39);
-      case arch::kind_register: return place(32);
+      case arch::kind_const_block: return place(arch::n_const_block);
+      case arch::kind_temp_block: return place(arch::n_temp_block);
+      case arch::kind_register: return place(arch::n_registers);
       case arch::kind_variable: return place(m_exec->variables.size());
       case arch::kind_constant: return place(m_exec->constants.size());
       case arch::kind_temporary: return place(m_exec->temporaries.size());

@@ -72,6 +72,9 @@ enum e_kind : uint32_t {
   kind_common = 15
 };
 
+// How many cells the machine has of the first three kinds. No fused block has more operations than there are registers.
+constexpr size_t n_const_block = 16, n_temp_block = 39, n_registers = 32;
+
 // Unit of code as the compiler writes it. Instruction header: opcode, then (finished code) length in units.
 // Operand: slot, kind. Anything else: a number in word0.
 struct t_pcode {

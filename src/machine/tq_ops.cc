@@ -62,7 +62,7 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
 
 void c_machine::s_state::fused(const t_rcode* pc, int first) {
   const int n = int(pc[3].word0) / 5;
-  s_alu_op ops[32];
+  s_alu_op ops[arch::n_registers];
   const t_rcode* u = pc + 4;
   for (int i = 0; i < n; ++i, u += 5) ops[i] = {int(u->word0), cell(u[2]), cell(u[3]), cell(u[4])};
   try {

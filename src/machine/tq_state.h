@@ -156,9 +156,9 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
 
   c_machine* machine;
   c_session* session;
-  c_data constants[16];    // operand kind 1
-  c_data temporaries[39];  // operand kind 2
-  c_data registers[32];    // operand kind 3
+  c_data constants[arch::n_const_block];   // operand kind 1
+  c_data temporaries[arch::n_temp_block];  // operand kind 2
+  c_data registers[arch::n_registers];     // operand kind 3
   const c_data* except;    // !EXCEPT
 
   c_fixed_vector<s_activation> frames{all_frames + 1000};
