@@ -62,17 +62,6 @@ private:
   alignas(32) unsigned char m_buffer[N * 1024 - 32];
 };
 
-// An allocator for containers whose elements want 32-byte alignment.
-template <class T>
-struct c_allocator32 {
-  using value_type = T;
-  c_allocator32() = default;
-  template <class U> c_allocator32(const c_allocator32<U>&) {}
-  T* allocate(size_t n) { return static_cast<T*>(c_util::alloc32(n * sizeof(T))); }
-  void deallocate(T* p, size_t) { c_util::free32(p); }
-  template <class U> bool operator==(const c_allocator32<U>&) const { return true; }
-};
-
 // The fields of a line: maximal runs of characters that are no delimiters.
 void split_line(const std::string& line, std::vector<std::string>& fields, const char* delimiters);
 

@@ -18,7 +18,6 @@ using arch::t_pcode;
 
 static constexpr auto with_heap = c_dtq_socket::with_heap;
 static constexpr uint64_t most = 1 << 28;    // entries of any table
-static constexpr uint32_t slot_bits = 0x1fffffff;  // of an entry of heap_ids
 enum e_struct_marks : uint32_t { is_defined = 1, is_hidden = 2 };
 
 // Names by number. Where two numbers had the same name, only the later one has it.
@@ -80,14 +79,31 @@ static void send_module(c_dtq_socket& to, int kind, const c_module* m) {
   to.put_string(m->name);
 }
 
+// Receivers of older versions take `most` ids at most, and want them all.
+static bool sends_live_ids_only(const c_session* s) { return s->heap_ids.next_id() >= most; }
+
+static void send_heap_ids(c_dtq_socket& to, const c_session* s) {
+  const c_heap_ids& ids = s->heap_ids;
+  if (!sends_live_ids_only(s)) {
+    to.put_u32(uint32_t(ids.next_id()));
+    for (uint32_t id = 1; id < ids.next_id(); ++id) to.put_u32(ids.slot(id));
+    return;
+  }
+  to.put_u64(ids.next_id());
+  for (uint32_t id = 0; (id = ids.after(id));) {
+    to.put_u32(id);
+    to.put_u32(ids.slot(id));
+  }
+  to.put_u64(0);
+}
+
 static void send_heap(c_dtq_socket& to, const c_session* s) {
   to.put_u64(s->heap_cells.size());
   for (size_t i = 1; i < s->heap_cells.size(); ++i) to.send_data(nullptr, &s->heap_cells[i], false, 0, with_heap);
-  to.put_u32(uint32_t(s->heap_ids.size()));
-  for (size_t i = 1; i < s->heap_ids.size(); ++i) to.put_u32(s->heap_ids[i] & slot_bits);
+  send_heap_ids(to, s);
   to.put_u32(uint32_t(s->heap_free.size()));
   for (const uint32_t slot : s->heap_free) to.put_u32(slot);
-  if ((s->heap_ids.size() + s->heap_free.size()) % 2) to.put_u32(0);
+  if ((s->heap_ids.next_id() + s->heap_free.size()) % 2) to.put_u32(0);
 }
 
 // What the tables and values themselves don't tell.
@@ -134,7 +150,8 @@ uint32_t send_clone(c_dtq_socket& to, c_session* s, uint32_t slave_number) {
   routines.insert(routines.end(), procedures.begin(), procedures.end());
   const std::string directory = c_osdep::getcwd();
 
-  const uint32_t serial = to.put_sync_header(OP_CLONE, with_details | takes_changes | slave_number << number_shift, 0);
+  const uint32_t what = with_details | takes_changes | (sends_live_ids_only(s) ? live_ids_only : 0);
+  const uint32_t serial = to.put_sync_header(OP_CLONE, what | slave_number << number_shift, 0);
   to.put_string(directory);
   to.put_u64(s->layouts.next_id);
   put_names(to, names_of(s->layouts, s->layouts.next_id), 1);
@@ -142,6 +159,7 @@ uint32_t send_clone(c_dtq_socket& to, c_session* s, uint32_t slave_number) {
   to.put_u32(uint32_t(n_structures));
   to.put_u32(uint32_t(first));
   to.shared_structures = unsigned(n_structures);
+  to.shared_heap_ids = s->heap_ids.next_id();
   for (size_t i = first; i < n_structures; ++i) to.send_struct(s->structures.values[i], with_heap);
   to.put_u64(s->commons.values.size());
   for (const c_common* block : s->commons.values) to.send_common(block, with_heap);
@@ -254,12 +272,12 @@ class c_receiver {
 public:
   c_receiver(c_dtq_socket& from, c_session* session) : m_from(from), m_session(session) {}
 
-  std::string receive(bool has_details) {
+  std::string receive(uint32_t what) {
     const std::string directory = m_from.get_string();
     get_structures();
     for (uint64_t n = m_from.get_count(most); n > 0; --n) m_from.receive_common(m_from.get_header(), with_heap);
     get_sysvars();
-    get_heap();
+    get_heap(what & live_ids_only);
     for (const int kind : {arch::call_fun, arch::call_pro})
       for (uint64_t n = m_from.get_count(most); n > 0; --n) get_module(kind);
     int32_t call_areas[4];
@@ -270,7 +288,7 @@ public:
 
     std::vector<std::string> functions = names_of(m_session->functions, m_session->functions.values.size());
     std::vector<std::string> procedures = names_of(m_session->procedures, m_session->procedures.values.size());
-    if (has_details) {
+    if (what & with_details) {
       get_struct_details();
       get_value_details();
       functions = get_names(m_from, m_from.get_count(most));
@@ -350,7 +368,32 @@ private:
     m_session->machine->thread_pool_reconfig();
   }
 
-  void get_heap() {
+  // Returns the id that comes next.
+  uint64_t get_heap_ids(bool are_live_only) {
+    c_heap_ids& ids = m_session->heap_ids;
+    const uint64_t n = are_live_only ? m_from.get_u64() : m_from.get_u32();
+    require(n > 0 && n <= uint64_t(1) << 32);
+    const auto get_slot = [&](uint64_t id) {
+      const uint32_t slot = m_from.get_u32();
+      require(slot < m_session->heap_cells.size());
+      if (!slot) return;
+      ids.skip(id);
+      ids.add(slot);
+    };
+    if (are_live_only) {
+      while (const uint32_t id = m_from.get_u32()) {
+        require(id >= ids.next_id() && id < n);
+        get_slot(id);
+      }
+      m_from.get_u32();
+    } else {
+      for (uint64_t id = 1; id < n; ++id) get_slot(id);
+    }
+    ids.skip(n);
+    return n;
+  }
+
+  void get_heap(bool has_live_ids_only) {
     auto& cells = m_session->heap_cells;
     const uint64_t n = m_from.get_count(most);
     require(n > 0 && cells.size() == 1);
@@ -361,12 +404,8 @@ private:
       // The master's slaves are not ours.
       if (cell.type == c_data::STRUCT && cell.kind == slave_class) std::fill_n(cell.elems<uint32_t>(), cell.nelem(), 0);
     }
-    const uint32_t n_ids = m_from.get_u32();
-    require(n_ids > 0 && n_ids < most);
-    for (uint32_t i = 1; i < n_ids; ++i) {
-      m_session->heap_ids.push_back(m_from.get_u32());
-      require(m_session->heap_ids.back() < n);
-    }
+    const uint64_t n_ids = get_heap_ids(has_live_ids_only);
+    m_from.shared_heap_ids = m_session->first_own_heap_id = n_ids;
     const uint32_t n_free = m_from.get_u32();
     require(n_free < most);
     for (uint32_t i = 0; i < n_free; ++i) {
@@ -486,7 +525,7 @@ private:
 }  // namespace
 
 std::string receive_clone(c_dtq_socket& from, const c_dtq_socket::s_header& header, c_session* session) {
-  return c_receiver(from, session).receive(header.value & with_details);
+  return c_receiver(from, session).receive(header.value);
 }
 
 }  // namespace tq

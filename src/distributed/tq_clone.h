@@ -12,7 +12,7 @@ class c_session;
 enum e_clone_value : uint32_t {
   with_details = 1,    // what follows the call areas is there
   takes_changes = 2,   // the master takes OP_PUTFILE in the form changed_file, and answers it
-  live_ids_only = 4,   // the table of heap numbers names those in use
+  live_ids_only = 4,   // of the ids of heap variables, only those in use are there
   number_shift = 8     // from this bit on: the slave's number
 };
 

@@ -9,19 +9,15 @@ namespace tq {
 
 namespace {
 
-// An entry of the id table holds the slot of the cell, 0 when it is freed, and above it these marks. The marker's stand
-// there only while it works.
+// The marks in the table of ids. The marker's stand there only while it works.
 constexpr uint32_t being_destroyed = 0x80000000u, as_pointer = 0x40000000u, as_object = 0x20000000u;
-constexpr uint32_t slot_bits = 0x1fffffffu;
+static_assert(!(c_heap_ids::slot_bits & (being_destroyed | as_pointer | as_object)));
 
 // Of the heap variable that lies in the cell; 0 for other cells. Few need it, so there is no table for it.
 uint32_t id_of(const c_session* session, const c_data* cell) {
   const auto& cells = session->heap_cells;
-  if (cell < cells.begin() || cell >= cells.end()) return 0;
-  const uint32_t slot = uint32_t(cell - cells.data());
-  for (uint32_t id = uint32_t(session->heap_ids.size()); --id > 0;)
-    if ((session->heap_ids[id] & slot_bits) == slot) return id;
-  return 0;
+  if (cell <= cells.begin() || cell >= cells.end()) return 0;
+  return session->heap_ids.of_slot(uint32_t(cell - cells.data()));
 }
 
 // Finds what can be reached from a set of values. Its work grows with what it finds, not with the heap.
@@ -30,7 +26,7 @@ public:
   explicit c_marker(c_session* session) : m_session(session) {}
   c_marker(const c_marker&) = delete;
   ~c_marker() {
-    for (const uint32_t id : m_found) m_session->heap_ids[id] &= ~(as_pointer | as_object);
+    for (const uint32_t id : m_found) m_session->heap_ids.in_use(id) &= ~(as_pointer | as_object);
   }
 
   // Marks the ids in a value; close() then follows them.
@@ -53,7 +49,7 @@ public:
   void close() {
     for (; m_n_followed < m_found.size(); ++m_n_followed) {
       const uint32_t id = m_found[m_n_followed];
-      visit(m_session->heap_cells[m_session->heap_ids[id] & slot_bits]);
+      visit(m_session->heap_cells[m_session->heap_ids.slot(id)]);
       const auto container = m_session->containers.find(id);
       if (container == m_session->containers.end()) continue;
       for (const uint32_t object : container->second) mark(object, as_object);
@@ -66,8 +62,8 @@ private:
   struct s_leaf { c_data::e_type type; int offset, count; };
 
   void mark(uint32_t id, uint32_t how) {
-    if (!id || id >= m_session->heap_ids.size() || !m_session->heap_ids[id]) return;
-    uint32_t& entry = m_session->heap_ids[id];
+    if (!m_session->heap_ids[id]) return;
+    uint32_t& entry = m_session->heap_ids.in_use(id);
     if (!(entry & (as_pointer | as_object))) m_found.push_back(id);
     entry |= how;
   }
@@ -115,29 +111,77 @@ private:
 
 }  // namespace
 
-unsigned c_machine::heap_new(c_data::e_segment segment) {
-  session->heap_ids.push_back(0);
-  auto& free = session->heap_free;
-  const auto last = std::find_if(free.rbegin(), free.rend(),
-                                 [&](uint32_t slot) { return !m->is_argument(&session->heap_cells[slot]); });
-  uint32_t slot;
-  if (last != free.rend()) {
-    slot = *last;
-    free.erase(std::next(last).base());
-    session->heap_cells[slot].reset();  // a routine whose argument it was may have stored something
-  } else {
-    slot = uint32_t(session->heap_cells.size());
-    session->heap_cells.emplace_back();
+// ---- ids ----
+
+uint32_t c_heap_ids::add(uint32_t slot) {
+  if (m_next > UINT32_MAX) throw c_error(err_operation_failed, "no numbers are left for pointers and objects");
+  const size_t page = m_next / page_size;
+  if (page >= m_pages.size()) {
+    auto fresh = std::make_unique<s_page>();
+    m_pages.resize(page);
+    if (page && m_pages[page - 1] && !m_pages[page - 1]->n_in_use) m_pages[page - 1].reset();
+    m_pages.push_back(std::move(fresh));
   }
+  ++m_pages[page]->n_in_use;
+  m_pages[page]->entries[m_next % page_size] = slot;
+  return uint32_t(m_next++);
+}
+
+// The last page is still being filled.
+void c_heap_ids::remove(uint32_t id) {
+  std::unique_ptr<s_page>& page = m_pages[id / page_size];
+  page->entries[id % page_size] = 0;
+  if (!--page->n_in_use && &page != &m_pages.back()) page.reset();
+}
+
+void c_heap_ids::clear() {
+  m_pages.clear();
+  m_next = 1;
+}
+
+uint32_t c_heap_ids::after(uint32_t id) const {
+  for (uint64_t i = uint64_t(id) + 1; i < m_next;) {
+    const size_t page = i / page_size;
+    if (page >= m_pages.size()) return 0;
+    if (!m_pages[page]) i = (page + 1) * page_size;
+    else if (m_pages[page]->entries[i % page_size]) return uint32_t(i);
+    else ++i;
+  }
+  return 0;
+}
+
+// Mostly that of a young one is wanted.
+uint32_t c_heap_ids::of_slot(uint32_t slot) const {
+  for (size_t page = m_pages.size(); page-- > 0;) {
+    if (!m_pages[page]) continue;
+    for (uint32_t i = page_size; i-- > 0;)
+      if ((m_pages[page]->entries[i] & slot_bits) == slot) return uint32_t(page * page_size + i);
+  }
+  return 0;
+}
+
+// ---- heap variables ----
+
+unsigned c_machine::heap_new(c_data::e_segment segment) {
+  auto& free = session->heap_free;
+  auto last = std::find_if(free.rbegin(), free.rend(),
+                           [&](uint32_t slot) { return !m->is_argument(&session->heap_cells[slot]); });
+  if (last == free.rend()) {
+    session->heap_cells.emplace_back(c_data::seg_freed);
+    free.push_back(uint32_t(session->heap_cells.size() - 1));
+    last = free.rbegin();
+  }
+  const uint32_t slot = *last, id = session->heap_ids.add(slot);
+  free.erase(std::next(last).base());
+  session->heap_cells[slot].reset();  // a routine whose argument it was may have stored something
   session->heap_cells[slot].segment = segment;
-  session->heap_ids.back() = slot;
-  return unsigned(session->heap_ids.size() - 1);
+  return id;
 }
 
 void c_machine::heap_free(unsigned id) {
-  if (id >= session->heap_ids.size() || !session->heap_ids[id]) return;
-  const uint32_t slot = session->heap_ids[id] & slot_bits;
-  session->heap_ids[id] = 0;
+  const uint32_t slot = session->heap_ids.slot(id);
+  if (!slot) return;
+  session->heap_ids.remove(id);
   session->containers.erase(id);
   session->heap_cells[slot].reset();
   session->heap_cells[slot].segment = c_data::seg_freed;
@@ -145,7 +189,7 @@ void c_machine::heap_free(unsigned id) {
 }
 
 c_data* c_machine::s_state::heap_variable(uint32_t id) const {
-  const uint32_t slot = id < session->heap_ids.size() ? session->heap_ids[id] & slot_bits : 0;
+  const uint32_t slot = session->heap_ids.slot(id);
   return slot ? &session->heap_cells[slot] : nullptr;
 }
 
@@ -181,17 +225,20 @@ uint32_t c_machine::s_state::heap_id(const c_data* cell) const { return id_of(se
 
 // False when the object is gone or when its destruction is under way already: whoever began that frees it.
 bool c_machine::s_state::begin_destruction(uint32_t id) {
-  if (!id || id >= session->heap_ids.size()) return false;
-  uint32_t& entry = session->heap_ids[id];
+  const uint32_t entry = session->heap_ids[id];
   if (!entry || entry & being_destroyed) return false;
   machine->obj_addr(id, 1)->check_st();
-  entry |= being_destroyed;
+  session->heap_ids.in_use(id) |= being_destroyed;
   return true;
 }
 
-void c_machine::s_state::break_off_destruction(uint32_t id) { session->heap_ids[id] &= ~being_destroyed; }
+void c_machine::s_state::break_off_destruction(uint32_t id) {
+  if (session->heap_ids[id]) session->heap_ids.in_use(id) &= ~being_destroyed;
+}
 
 // Without a root: frees what nothing refers to. With one: frees what it refers to. type: POINTER, OBJREF or both.
+// Objects that have come from a master may still be in use there. Without a root their CLEANUP is not called: it would
+// end what they have outside of the session, such as work files.
 void c_machine::heap_gc(c_data* root, int type, int verbose) {
   const c_spare_memory spare;  // the heap may hold all other
   std::vector<uint32_t> selected;
@@ -208,8 +255,8 @@ void c_machine::heap_gc(c_data* root, int type, int verbose) {
         select(id, session->heap_ids[id] & as_pointer, session->heap_ids[id] & as_object);
       std::sort(selected.begin(), selected.end());
     } else {
-      for (uint32_t id = 1; id < session->heap_ids.size(); ++id)
-        if (session->heap_ids[id] && !(session->heap_ids[id] & (as_pointer | as_object)))
+      for (uint32_t id = 0; (id = session->heap_ids.after(id));)
+        if (!(session->heap_ids[id] & (as_pointer | as_object)))
           select(id, heap_valid(id, c_data::seg_ptr), heap_valid(id, c_data::seg_obj));
     }
   }
@@ -218,7 +265,7 @@ void c_machine::heap_gc(c_data* root, int type, int verbose) {
     for (const uint32_t id : selected) {
       if (!heap_valid(id, objects ? c_data::seg_obj : c_data::seg_ptr)) continue;
       if (verbose) print_data(this, out, "<PtrHeapVar" + std::to_string(id) + ">", ptr_addr(id, 0), 0);
-      if (objects) {
+      if (objects && (root || id >= session->first_own_heap_id)) {
         s_call call;
         m->destroy(id, call);
       } else {

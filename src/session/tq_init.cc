@@ -43,7 +43,6 @@ void c_session::init() {
 // Number 0 of each table names nothing.
 void c_session::add_null_entries() {
   heap_cells.emplace_back(c_data::seg_freed);
-  heap_ids.push_back(0);
   c_source none;
   none.name = "<NULL>";
   sources.add(none.name, none);

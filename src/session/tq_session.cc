@@ -103,6 +103,7 @@ void c_session::reset() {
   heap_cells.clear();
   heap_ids.clear();
   heap_free.clear();
+  first_own_heap_id = 0;
   containers.clear();
   sysvars.clear();
   delete_all(modules);

@@ -7,6 +7,7 @@
 #include <vector>
 #include "core/tq_data.h"
 #include "machine/tq_builtin.h"
+#include "machine/tq_heap.h"
 #include "session/tq_object_list.h"
 
 namespace tq {
@@ -77,10 +78,11 @@ public:
   std::vector<c_shared_lib*> libraries;
   std::vector<c_breakpoint> breakpoints;
 
-  // Heap variables: cells, for each id its slot (0: gone; top bit: being destroyed), and free slots. Ids are not reused.
+  // Heap variables: cells, the ids that lead to them, and free cells.
   c_fixed_vector<c_data> heap_cells{size_t(1) << 28};
-  std::vector<uint32_t, c_allocator32<uint32_t>> heap_ids;  // whose pages the system provides much faster than others
+  c_heap_ids heap_ids;
   std::vector<uint32_t> heap_free;
+  uint64_t first_own_heap_id = 0;  // in a slave: those below it came from the master
   std::map<uint32_t, c_object_list> containers;  // the objects in each object of class PRO_CONTAINER
 
   std::unique_ptr<c_distributed> distributed;  // masters and slaves

@@ -5,7 +5,7 @@
 
 namespace tq {
 
-inline bool is_live(const s_arg& a, uint32_t id) { return id < a.session->heap_ids.size() && a.session->heap_ids[id]; }
+inline bool is_live(const s_arg& a, uint32_t id) { return a.session->heap_ids[id]; }
 
 // POINTER or OBJREF when only one of the keywords is set.
 inline int wanted_heap_type(const s_arg& a, int obj, int ptr) {
@@ -28,7 +28,7 @@ inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment
     return a.result->set_u1(is_live(a, a.args[0]->value.u4));
   std::vector<uint32_t> live;
   if (count || !a.count)
-    for (uint32_t id = 1; id < a.session->heap_ids.size(); ++id)
+    for (uint32_t id = 0; (id = a.session->heap_ids.after(id));)
       if (a.machine->heap_valid(id, segment)) live.push_back(id);
 
   const bool cast = a.count && a.args[0]->is_defined() && cast_key, as_ids = cast || !a.count;

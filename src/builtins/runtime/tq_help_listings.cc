@@ -55,10 +55,10 @@ void help_modules(const s_help& h) {
 
 void help_heap(const s_help& h) {
   c_machine* machine = h.call.machine;
-  const uint32_t end = uint32_t(h.call.session->heap_ids.size());
+  const c_heap_ids& ids = h.call.session->heap_ids;
   const auto count = [&](c_data::e_segment kind) {
     int n = 0;
-    for (uint32_t id = 1; id < end; ++id) n += machine->heap_valid(id, kind);
+    for (uint32_t id = 0; (id = ids.after(id));) n += machine->heap_valid(id, kind);
     return std::to_string(n);
   };
   h.out->write_nl("Heap Variables:");
@@ -66,7 +66,7 @@ void help_heap(const s_help& h) {
   h.out->write_nl("   # Object:  " + count(c_data::seg_obj));
   if (!h.full) return;
   h.out->write();
-  for (uint32_t id = 1; id < end; ++id) {
+  for (uint32_t id = 0; (id = ids.after(id));) {
     const bool is_pointer = machine->heap_valid(id, c_data::seg_ptr);
     if (!is_pointer && !machine->heap_valid(id, c_data::seg_obj)) continue;
     print_data(machine, h.out, "<PtrHeapVar" + std::to_string(id) + ">",
