@@ -52,7 +52,7 @@ enum e_dtq_op : uint32_t {
 // can be left unread; the items in it begin with a bare header.
 class c_dtq_socket : public c_socket {
 public:
-  // Whether ids of heap variables may be sent. They mean something only when the whole heap goes with them.
+  // Whether the whole heap goes with the values. Else they may refer only to heap variables that both sessions have.
   enum e_heap { no_heap = 0, with_heap = 1 };
   struct s_header {
     uint32_t serial;    // of this message, counted by its sender
@@ -93,7 +93,7 @@ public:
   char peer_system() const { return m_peer_system; }
 
   // ---- values (tq_dtq_values.cc); name and value may be null ----
-  // Throws, before anything is sent, when the value can't be without the heap.
+  // Throws, before anything is sent, when the value can't be.
   uint32_t send_data(const std::string* name, const c_data* value, bool sync, uint32_t answered, e_heap heap);
   // What follows the header. Without a cell the value is dropped.
   void receive_data(const s_header& header, std::string* name, c_data* cell, e_heap heap);
@@ -121,10 +121,11 @@ private:
   }
   void check_value(const c_data* value) const;
   void check_definition(unsigned id) const;
-  void send_contents(const c_data* value, e_heap heap);
-  void receive_contents(c_data* cell, int64_t marker, int64_t elem_size, e_heap heap);
+  void check_references(const c_data* value) const;
+  void send_contents(const c_data* value);
+  void receive_contents(c_data* cell, int64_t marker, int64_t elem_size);
   void receive_value(c_data* cell, e_heap heap);
-  void move_leaves(c_data* value, bool send, e_heap heap);
+  void move_leaves(c_data* value, bool send);
 
   char m_in[buffer_size], m_out[buffer_size];
   int64_t m_in_at = 0, m_in_end = 0, m_out_end = 0;

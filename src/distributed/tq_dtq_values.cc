@@ -26,11 +26,23 @@ static int64_t wire_size(const c_data* v) {
 
 // ---- what can be sent ----
 
-static void check_leaves(const c_data* value, const c_struct_desc* d) {
-  for (const c_struct_field& field : d->fields) {
-    if (field.proto.type == c_data::POINTER) throw c_error(err_pointer_not_allowed, value);
-    if (field.proto.type == c_data::OBJREF) throw c_error(err_object_not_allowed, value);
-    if (field.proto.type == c_data::STRUCT) check_leaves(value, struct_of(field.proto.kind));
+static bool has_references(const c_data& form) {
+  if (form.type != c_data::STRUCT) return c_data::ms_types[form.type].is_heap_ref;
+  const auto& fields = struct_of(form.kind)->fields;
+  return std::any_of(fields.begin(), fields.end(), [](const auto& field) { return has_references(field.proto); });
+}
+
+// Ids of heap variables that were made since the sessions parted mean others there.
+void c_dtq_socket::check_references(const c_data* value) const {
+  if (!value->data() || !has_references(*value)) return;
+  const bool is_named = value->type == c_data::STRUCT && !is_anonymous(struct_of(value->kind));
+  c_data_s11n walk(const_cast<c_data*>(value));
+  for (c_data_s11n::s_elem run; walk.next(run);) {
+    if (!c_data::ms_types[run.type].is_heap_ref) continue;
+    const uint32_t* ids = static_cast<const uint32_t*>(run.data);
+    if (std::all_of(ids, ids + run.count, [&](uint32_t id) { return id < shared_heap_ids; })) continue;
+    if (!is_named) throw c_error(err_heap_not_allowed);
+    throw c_error(run.type == c_data::POINTER ? err_pointer_not_allowed : err_object_not_allowed, value);
   }
 }
 
@@ -40,25 +52,21 @@ void c_dtq_socket::check_definition(unsigned id) const {
     if (id >= shared_structures) throw c_error(err_heap_not_allowed);
     return;
   }
-  for (const c_struct_field& field : d->fields) {
-    if (c_data::ms_types[field.proto.type].is_heap_ref) throw c_error(err_heap_not_allowed);
+  for (const c_struct_field& field : d->fields)
     if (field.proto.type == c_data::STRUCT) check_definition(field.proto.kind);
-  }
 }
 
 void c_dtq_socket::check_value(const c_data* value) const {
   if (!value) return;
   if (value->flags & c_data::ASSOC) throw c_error(err_assoc_not_allowed, value);
   if (!value->is_defined()) return;
-  if (c_data::ms_types[value->type].is_heap_ref) throw c_error(err_heap_not_allowed);
-  if (value->type != c_data::STRUCT) return;
-  check_definition(value->kind);
-  if (!struct_of(value->kind)->plain_copy) check_leaves(value, struct_of(value->kind));
+  if (value->type == c_data::STRUCT) check_definition(value->kind);
+  check_references(value);
 }
 
 // ---- leaves of structures ----
 
-void c_dtq_socket::move_leaves(c_data* value, bool send, e_heap heap) {
+void c_dtq_socket::move_leaves(c_data* value, bool send) {
   c_data_s11n walk(value);
   c_data_s11n::s_elem run;
   run.mode = c_data_s11n::keep_complex;
@@ -68,12 +76,10 @@ void c_dtq_socket::move_leaves(c_data* value, bool send, e_heap heap) {
       for (int i = 0; i < run.count; ++i)
         if (send) put_string(text[i]);
         else text[i] = get_string();
-    } else if (run.type < c_data::STRING || heap == with_heap) {
+    } else {
       const int64_t n = int64_t(run.count) * c_data::ms_types[run.type].size;
       if (send) put_mem(run.data, n);
       else get_mem(run.data, n);
-    } else {
-      throw c_error(run.type == c_data::POINTER ? err_pointer_not_allowed : err_object_not_allowed);
     }
     if (run.flags & c_data_s11n::last) break;
   }
@@ -81,7 +87,7 @@ void c_dtq_socket::move_leaves(c_data* value, bool send, e_heap heap) {
 
 // ---- sending ----
 
-void c_dtq_socket::send_contents(const c_data* v, e_heap heap) {
+void c_dtq_socket::send_contents(const c_data* v) {
   const bool is_plain = c_data::ms_types[v->type].is_plain;
   const void* data = v->data();
   if (!data) return put_i64(is_plain ? no_elements : v->type == c_data::STRING ? no_texts : no_structs);
@@ -94,7 +100,7 @@ void c_dtq_socket::send_contents(const c_data* v, e_heap heap) {
     put_mem(data, int64_t(v->nelem()) * v->get_elem_gen());
   } else {
     put_i64(leaves);
-    move_leaves(const_cast<c_data*>(v), true, heap);
+    move_leaves(const_cast<c_data*>(v), true);
   }
 }
 
@@ -121,7 +127,7 @@ uint32_t c_dtq_socket::send_data(const std::string* name, const c_data* v, bool 
     put_i64(defines);
     if (defines) send_struct(struct_of(v->kind), heap);
   }
-  send_contents(v, heap);
+  send_contents(v);
   return serial;
 }
 
@@ -186,7 +192,6 @@ void c_dtq_socket::receive_value(c_data* cell, e_heap heap) {
     extents.push_back(int32_t(extent));
   }
   if (count != nelem) throw c_error(err_socket);
-  if (c_data::ms_types[type].is_heap_ref && heap == no_heap) throw c_error(err_heap_not_allowed);
 
   const c_struct_desc* sd = nullptr;
   if (type == c_data::STRUCT) {
@@ -204,10 +209,19 @@ void c_dtq_socket::receive_value(c_data* cell, e_heap heap) {
     cell->create_scalar(type, id);
     if (c_data::ms_types[type].is_plain) cell->value.word[0] = cell->value.word[1] = 0;
   }
-  if (!is_empty) receive_contents(cell, marker, elem_size, heap);
+  if (is_empty) return;
+  receive_contents(cell, marker, elem_size);
+  if (heap == with_heap) return;
+  try {
+    check_references(cell);
+  } catch (c_error& error) {
+    cell->reset();
+    error.data = nullptr;
+    throw;
+  }
 }
 
-void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_size, e_heap heap) {
+void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_size) {
   const bool is_struct = cell->type == c_data::STRUCT;
   const bool is_plain = is_struct ? struct_of(cell->kind)->plain_copy : c_data::ms_types[cell->type].is_plain;
   const int64_t expected = is_struct ? (is_plain ? plain_structs : leaves) : is_plain ? plain_elements : texts;
@@ -216,7 +230,7 @@ void c_dtq_socket::receive_contents(c_data* cell, int64_t marker, int64_t elem_s
     if (elem_size != cell->get_elem_gen()) throw c_error(err_socket);
     get_mem(cell->data(), cell->nelem() * elem_size);
   } else if (is_struct) {
-    move_leaves(cell, false, heap);
+    move_leaves(cell, false);
   } else {
     std::string* text = cell->elems<std::string>();
     for (int32_t i = 0; i < cell->nelem(); ++i) text[i] = get_string();
