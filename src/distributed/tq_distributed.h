@@ -104,6 +104,7 @@ private:
   void serve(const c_dtq_socket::s_header& header);
   void handle(const c_dtq_socket::s_header& header);
   void execute(const std::string& statement, uint32_t serial);
+  bool run_as_typed(const std::string& statement);
   void serve_busy(const c_dtq_socket::s_header& header);
   void send_status(uint32_t serial, uint32_t status);
   void receive_clone(const c_dtq_socket::s_header& header);

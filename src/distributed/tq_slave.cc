@@ -14,6 +14,7 @@
 #include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
+#include "session/tq_input_scope.h"
 #include "session/tq_system.h"
 
 namespace tq {
@@ -119,6 +120,18 @@ void c_slave::receive_clone(const c_dtq_socket::s_header& header) {
   socket.put_flush();
 }
 
+// On the main level, where nothing stays stopped.
+bool c_slave::run_as_typed(const std::string& statement) {
+  c_compiler* const compiler = m_session->compiler;
+  c_machine* const machine = m_session->machine;
+  const c_input_scope scope(compiler, statement, c_compiler::main_level, c_input::string);
+  bool done = true;
+  while (done && compiler->input()->read_line(1, ""))
+    done = compiler->compile() == 0 && machine->run(m_session->command);
+  machine->retall();
+  return done;
+}
+
 // The master hears at once that the statement runs, and asks later how it has ended.
 void c_slave::execute(const std::string& statement, uint32_t serial) {
   find_progress();
@@ -128,7 +141,7 @@ void c_slave::execute(const std::string& statement, uint32_t serial) {
   m_is_busy = true;
   m_turn.reset();
   try {
-    m_failed = !m_session->machine->execute(statement);
+    m_failed = !run_as_typed(statement);
   } catch (...) {
     m_failed = true;
   }

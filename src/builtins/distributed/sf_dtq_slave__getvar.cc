@@ -4,7 +4,7 @@
 namespace tq {
 
 void sf_dtq_slave__getvar(const s_arg& a) {
-  master_of(a).master_get_var(slave_arg(a), upper(text_arg(a, 1)), a.result);
+  master_of(a).master_get_var(slave_arg(a), variable_arg(a, 1), a.result);
 }
 
 }  // namespace tq

@@ -16,6 +16,13 @@ uint32_t& slave_of(c_machine* machine, uint32_t object);
 // That of a method's own object.
 uint32_t& slave_arg(const s_arg& a);
 
+// The name of a variable of the slave's main level.
+inline std::string variable_arg(const s_arg& a, int i) {
+  const std::string name = upper(text_arg(a, i));
+  if (!c_util::is_validname(name)) throw c_error(err_invalid_name, s_arg::pos(i));
+  return name;
+}
+
 // Those of an argument of one or more objects.
 std::vector<unsigned> slaves_arg(const s_arg& a, int i);
 
