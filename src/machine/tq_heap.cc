@@ -118,9 +118,10 @@ uint32_t c_heap_ids::add(uint32_t slot) {
   const size_t page = m_next / page_size;
   if (page >= m_pages.size()) {
     auto fresh = std::make_unique<s_page>();
-    m_pages.resize(page);
-    if (page && m_pages[page - 1] && !m_pages[page - 1]->n_in_use) m_pages[page - 1].reset();
-    m_pages.push_back(std::move(fresh));
+    const size_t before = m_pages.size();
+    m_pages.resize(page + 1);
+    m_pages[page] = std::move(fresh);
+    if (before && !m_pages[before - 1]->n_in_use) m_pages[before - 1].reset();
   }
   ++m_pages[page]->n_in_use;
   m_pages[page]->entries[m_next % page_size] = slot;
