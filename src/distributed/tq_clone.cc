@@ -17,7 +17,7 @@ namespace tq {
 using arch::t_pcode;
 
 static constexpr auto with_heap = c_dtq_socket::with_heap;
-static constexpr uint64_t most = 1 << 28;    // entries of any table
+static constexpr uint64_t most = 1 << 28;  // entries of any table
 enum e_struct_marks : uint32_t { is_defined = 1, is_hidden = 2 };
 
 // Names by number. Where two numbers had the same name, only the later one has it.
@@ -150,7 +150,8 @@ uint32_t send_clone(c_dtq_socket& to, c_session* s, uint32_t slave_number) {
   routines.insert(routines.end(), procedures.begin(), procedures.end());
   const std::string directory = c_osdep::getcwd();
 
-  const uint32_t what = with_details | takes_changes | (sends_live_ids_only(s) ? live_ids_only : 0);
+  uint32_t what = with_details | takes_changes;
+  if (sends_live_ids_only(s)) what |= live_ids_only;
   const uint32_t serial = to.put_sync_header(OP_CLONE, what | slave_number << number_shift, 0);
   to.put_string(directory);
   to.put_u64(s->layouts.next_id);

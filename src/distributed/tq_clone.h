@@ -10,10 +10,10 @@ class c_session;
 // What the value in the clone's header says. Older slaves know the first bit only and pass over the others, which older
 // masters leave 0.
 enum e_clone_value : uint32_t {
-  with_details = 1,    // what follows the call areas is there
-  takes_changes = 2,   // the master takes OP_PUTFILE in the form changed_file, and answers it
-  live_ids_only = 4,   // of the ids of heap variables, only those in use are there
-  number_shift = 8     // from this bit on: the slave's number
+  with_details = 1,   // what follows the call areas is there
+  takes_changes = 2,  // the master takes OP_PUTFILE in the form changed_file, and answers it
+  live_ids_only = 4,  // of the ids of heap variables, only those in use are there
+  number_shift = 8    // from this bit on: the slave's number
 };
 
 // Returns the serial number of the message.

@@ -29,8 +29,8 @@ private:
   int m_log = -1;
 };
 
-// A connection to a daemon. A host that begins with "/" is a socket file that leads to it, as SSH makes one that only its
-// user can open; the port then counts for nothing. Error 30 when there is no daemon; Ctrl-C ends the attempt.
+// A connection to a daemon. A host that begins with "/" is a socket file that leads to it, such as SSH makes for its
+// own user only; the port then counts for nothing. Error 30 when there is no daemon; Ctrl-C ends the attempt.
 class c_tcp_client {
 public:
   c_tcp_client(const std::string& host, const std::string& port);

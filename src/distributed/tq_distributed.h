@@ -75,7 +75,7 @@ private:
   unsigned m_next_id = 1;
   std::mutex m_report_mutex;
   std::vector<std::string> m_reports;  // of the helper, for the interpreter to print
-  std::mutex m_store_mutex;  // one slave's changes of a file are made at a time
+  std::mutex m_store_mutex;            // one slave's changes of a file are made at a time
   std::optional<c_dtq_helper> m_helper;
 };
 

@@ -224,7 +224,7 @@ static bool write_all(int fd, const char* data, size_t n) {
 
 bool receive_contents(c_dtq_socket& from, int fd, int64_t n) {
   const auto part = std::make_unique<char[]>(std::clamp<int64_t>(n, 0, file_part));
-  bool done = fd >= 0;
+  bool done = true;
   while (n > 0) {
     const size_t size = std::min<int64_t>(n, file_part);
     from.get_mem(part.get(), size);

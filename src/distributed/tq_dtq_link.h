@@ -79,16 +79,17 @@ bool wait_for_channel(int fd, double seconds);
 // How OP_PUTFILE announces a file.
 enum e_file_form : uint32_t {
   no_file = 0,
-  whole_file = 1,  // its name, size and contents
-  changed_file = 2  // its name, the size that it is cut to (-1: none), the number of pieces, and each with its place
-                    // (-1: the end), size and contents. The answer is an OP_NOP with the number of an error, or 0.
+  whole_file = 1,  // name, size, contents
+  // Name, size that the file is cut to (-1: it isn't), number of pieces, and of each its place (-1: the end), size and
+  // contents. The answer is an OP_NOP with the number of an error, or 0.
+  changed_file = 2
 };
 
 // A file that can't be read is announced as none.
 void send_file(c_dtq_socket& to, const std::string& path, const std::string& name, uint32_t answered);
 // A part of an open file: its size, then the contents.
 void send_contents(c_dtq_socket& to, int fd, int64_t from, int64_t n);
-// Contents of this size, which are dropped without a descriptor (-1). False when they could not be written.
+// Contents of this size. False when they could not be written; they have been read all the same.
 bool receive_contents(c_dtq_socket& from, int fd, int64_t n);
 // A part of an open file goes to where another one stands.
 bool copy_contents(int from, int64_t place, int64_t n, int to);

@@ -103,8 +103,8 @@ public:
   void send_common(const c_common* block, e_heap heap);
   c_common* receive_common(const s_header& header, e_heap heap);
 
-  unsigned shared_structures = 0;    // both sessions know the structures below this index
-  uint64_t shared_heap_ids = 1;      // and the heap variables below this id, 0 being null
+  unsigned shared_structures = 0;  // both sessions know the structures below this index
+  uint64_t shared_heap_ids = 1;    // and the heap variables below this id, 0 being null
 
 private:
   static constexpr int64_t buffer_size = 16384, mark_size = 8;

@@ -347,7 +347,8 @@ void c_master::store_file(c_dtq_socket& from, const c_dtq_socket::s_header& head
     }
     failure = err_write_error;
   }
-  if (failure) report((failure == err_can_not_open ? "can not open file: " : "can not write file: ") + name + " (for a slave)");
+  const char* const what = failure == err_can_not_open ? "open" : "write";
+  if (failure) report(std::string("can not ") + what + " file: " + name + " (for a slave)");
   if (header.value != changed_file) return;
   from.put_sync_header(OP_NOP, failure, header.serial);
   from.put_flush();

@@ -253,7 +253,8 @@ void c_slave::put_file(const std::string& path, const std::string& master_name) 
 }
 
 // A large file takes the master its time; one that has gone is noticed.
-void c_slave::change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_file_piece>& pieces) {
+void c_slave::change_file(const std::string& master_name, int fd, int64_t cut,
+                          const std::vector<s_file_piece>& pieces) {
   constexpr double for_long = 1e6;
   c_dtq_turn turn(m_helper, m_master);
   c_dtq_socket& socket = m_master.socket;

@@ -1,5 +1,5 @@
-// A file or text on the compiler's stack of inputs, for as long as a scope lasts. Used for batch files and routine files,
-// and for the statements of slaves.
+// A file or text on the compiler's stack of inputs, for as long as a scope lasts. Used for batch files, routine files and
+// the statements of slaves.
 #pragma once
 #include "compiler/tq_compile.h"
 

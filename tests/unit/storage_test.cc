@@ -1,5 +1,5 @@
-// The array on which the machine's cells live: what is in it stays where it is, and dies once. And the ids of those on the
-// heap.
+// The array on which the machine's cells live: what is in it stays where it is, and dies once. And the ids of heap
+// variables.
 #include "core/tq_storage.h"
 
 #include <gtest/gtest.h>
