@@ -114,7 +114,8 @@ private:
 // ---- ids ----
 
 uint32_t c_heap_ids::add(uint32_t slot) {
-  if (m_next > UINT32_MAX) throw c_error(err_operation_failed, "no numbers are left for pointers and objects");
+  if (m_next > UINT32_MAX)
+    throw c_error(err_operation_failed, "no numbers are left for pointers, .reset_session begins anew");
   const size_t page = m_next / page_size;
   if (page >= m_pages.size()) {
     auto fresh = std::make_unique<s_page>();
