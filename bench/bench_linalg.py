@@ -38,8 +38,8 @@ def rows():
         return
     for what, ours, yardstick, theirs in CASES:
         yield f"{what}, {N} x {N}", tq_seconds(SETUP, ours), yardstick, python_seconds(NUMPY, theirs)
-    yield (f"solve by singular values, {N} x {N}", tq_seconds(f"{SETUP} & {SINGULAR[0]}", "x = svsol(u, w, v, b)"), "NumPy",
-           python_seconds(f"{NUMPY}\n{SINGULAR[1]}", "vt.T @ (u.T @ b / w)"))
+    yield (f"solve by singular values, {N} x {N}", tq_seconds(f"{SETUP} & {SINGULAR[0]}", "x = svsol(u, w, v, b)"),
+           "NumPy", python_seconds(f"{NUMPY}\n{SINGULAR[1]}", "vt.T @ (u.T @ b / w)"))
     for what, ours, theirs in SMALL:
         yield (f"{what}, {COUNT:,} times", COUNT * tq_seconds(SMALL_SETUP, ours, 5, 10_000), "NumPy",
                COUNT * python_seconds(SMALL_NUMPY, theirs, 5, 10_000))

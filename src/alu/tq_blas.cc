@@ -28,15 +28,16 @@ static void check_room_for_buffer() {
   has_buffer = true;
 }
 
-// Whether the system has n threads more. BLAS starts its own for the first large work, and ends the process when one is
-// refused.
-static bool can_start_threads(int n) {
+// Whether the system has a thread more for each processor. BLAS starts so many at most with its first large work, and
+// ends the process when one is refused.
+static bool can_start_threads() {
   bool all = true;
   std::mutex gate;  // they live at the same time
   gate.lock();
   std::vector<std::thread> threads;
   try {
-    while (n-- > 0) threads.emplace_back([&gate] { const std::lock_guard pass(gate); });
+    for (unsigned n = std::thread::hardware_concurrency(); n > 0; --n)
+      threads.emplace_back([&gate] { const std::lock_guard pass(gate); });
   } catch (const std::system_error&) {
     all = false;
   }
@@ -51,7 +52,7 @@ void prepare_blas(double work) {
   check_room_for_buffer();
   int n = work > 1.2e8 ? most_threads : 1;  // matrices from about 500 x 500 on
   if (n > 1) {
-    static const bool can_start = can_start_threads(n);
+    static const bool can_start = can_start_threads();
     if (!can_start) n = 1;
   }
   if (n != openblas_get_num_threads()) openblas_set_num_threads(n);

@@ -244,8 +244,8 @@ bool c_parser::is_called_like_function() {
   }
 }
 
-// The value of an expression becomes that of a variable. Each branch of a choice stores its own, so that a = c ? x : [a, y]
-// adds to a as a = [a, y] does.
+// The value of an expression becomes that of a variable. Each branch of a choice stores its own, so that
+// a = c ? x : [a, y] adds to a as a = [a, y] does.
 void c_parser::store(const s_operand& variable) {
   const c_depth depth(this);
   s_operand target = variable, value = peek().code == '{' ? structure() : logical();

@@ -58,8 +58,8 @@ int main(int argc, char** argv) {
   const bool is_complete = fs::exists(installation / "etc" / "font3.hf", failed);
   setenv("TQ_DIR", installation.c_str(), is_complete && !(known && !*known));
 
-  // The threads of BLAS wait for each other by spinning. They shall soon give the processors back, since others may need
-  // them, such as the thread that they wait for.
+  // The threads of BLAS wait for each other by spinning. They shall soon give the processors back, which others may
+  // need, such as the thread that they wait for.
   setenv("GOMP_SPINCOUNT", "2000", 0);
   if (!can_map_buffers())
     for (const char* name : {"OPENBLAS_NUM_THREADS", "OMP_NUM_THREADS"}) setenv(name, "1", 1);

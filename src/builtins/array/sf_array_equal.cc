@@ -1,5 +1,5 @@
-// ARRAY_EQUAL: whether a relation, EQ unless another is named, holds for all elements of two values. Arrays of different
-// counts are not equal; the other relations keep to the shorter one.
+// ARRAY_EQUAL: whether a relation, EQ unless another is named, holds for all elements of two values. Arrays of
+// different counts are not equal; the other relations keep to the shorter one.
 #include <cstring>
 #include "builtins/tq_args.h"
 

@@ -66,8 +66,9 @@ void sf_value_locate(const s_arg& a) {
   // Texts and numbers meet as what the vector holds.
   c_data converted;
   if ((vector->type == c_data::STRING) != (values->type == c_data::STRING)) {
-    converted.create_vector(vector->type == c_data::STRING ? c_data::STRING : c_data::DOUBLE, values->nelem(), c_data::zero);
-    c_data::cvt(values->nelem(), values->type, 0, values->data(), converted.type, 0, converted.data());
+    const c_data::e_type t = vector->type == c_data::STRING ? c_data::STRING : c_data::DOUBLE;
+    converted.create_vector(t, values->nelem(), c_data::zero);
+    c_data::cvt(values->nelem(), values->type, 0, values->data(), t, 0, converted.data());
   }
   if (values->is_array()) a.result->create_array(c_data::LONG, values->desc, c_data::no_zero);
   else a.result->set_i4(0);

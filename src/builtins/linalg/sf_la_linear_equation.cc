@@ -78,7 +78,7 @@ private:
 };
 
 // Improves many solutions at once by what solves the system for the rests that they leave of the right-hand sides. Each
-// correction is smaller than the last one by about the same factor, so one is enough unless the matrix is almost singular.
+// correction is smaller than the last one by about the same factor: one is enough unless the matrix is almost singular.
 template <class T>
 void improve_all(c_data* matrix, const c_columns<T>& lu, const c_scratch<int32_t>& pivots, const c_columns<T>& b,
                  const c_columns<T>& x) {

@@ -87,7 +87,8 @@ void sf_moment(const s_arg& a) {
   check_elements(a);
   const int n = int_key(a, k_maxmoment, 4);
   if (n < 1 || n > 4) throw c_error(err_range, s_arg::key_pos(k_maxmoment));
-  with_moments(a, a.key(sf_moment_key::k_double), a.key_set(sf_moment_key::k_nan), a.key(k_sdev) ? std::max(n, 2) : n, a.key(k_mdev),
+  const int computed = a.key(k_sdev) ? std::max(n, 2) : n;
+  with_moments(a, a.key(sf_moment_key::k_double), a.key_set(sf_moment_key::k_nan), computed, a.key(k_mdev),
                [&](const auto& m, bool single) {
     const double nan = single ? *static_cast<float*>(a.session->get_sysvar_field("VALUES", "F_NAN"))
                               : *static_cast<double*>(a.session->get_sysvar_field("VALUES", "D_NAN"));
