@@ -300,7 +300,7 @@ TEST_F(program, ends_in_order_on_signals) {
   EXPECT_EQ(ended.err.find('%'), std::string::npos) << ended.err;
   EXPECT_EQ(read_file(folder / "data"), "text\n");
   EXPECT_EQ(signalled("(sleep 0.2; kill -TERM $PPID) & exec sleep 1000").status, 128 + SIGTERM);
-  EXPECT_GT(signalled("kill -HUP $PPID; kill -TERM $PPID").status, 128);
+  EXPECT_GT(signalled("kill -STOP $PPID; kill -HUP $PPID; kill -TERM $PPID; kill -CONT $PPID").status, 128);
   EXPECT_EQ(read_file(folder / "data"), "");
 
   write("a.pro", begin + "for i = 0, 30000 do print, 'line'\n");
