@@ -30,8 +30,7 @@ public:
   c_temp_file(const c_temp_file&) = delete;
   // Stores what the program has written, and returns the number of lines.
   int read_into(c_data* text) const {
-    const std::string here = c_session::ms_slave ? "local:" : "";  // else a slave asks its master for the file
-    const std::vector<std::string> lines = read_lines(here + "/proc/self/fd/" + std::to_string(fd));
+    const std::vector<std::string> lines = read_lines("/proc/self/fd/" + std::to_string(fd));
     set_texts(text, lines);
     return int(lines.size());
   }
