@@ -132,19 +132,19 @@ template <class T>
 void s_median<T>::select_block(const K* window, int n, T* result) const {
   const int32_t size = width * height;
   V v[largest / 2 + 2];
-  const auto load = [&](int32_t i) {
-    V values{};
+  // How a vector of this size is returned would depend on the processor that the caller is compiled for.
+  const auto load = [&](int32_t i, V& values) {
+    values = V{};
     std::memcpy(&values, window + i / width * int64_t(nx) + i % width, n == block ? sizeof values : n * sizeof(K));
-    return values;
   };
   int32_t first = 0, next = std::min(size / 2 + 2, size), last = next - 1;
-  for (int32_t i = 0; i <= last; ++i) v[i] = load(i);
+  for (int32_t i = 0; i <= last; ++i) load(i, v[i]);
   while (last - first > 1) {
     V smallest = v[first++];
     for (int32_t i = first; i <= last; ++i) order(smallest, v[i]);
     V largest = v[last];
     for (int32_t i = first; i < last; ++i) order(v[i], largest);
-    if (next < size) v[last] = load(next++);
+    if (next < size) load(next++, v[last]);
     else --last;
   }
   V a = v[first], b = v[last];

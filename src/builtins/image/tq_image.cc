@@ -44,7 +44,7 @@ static std::vector<int32_t> size_of(const c_data* image, int code) {
   std::vector<int32_t> size(shape.dims.begin(), shape.dims.begin() + shape.ndim);
   if (size.size() != (code ? 3 : 2)) throw c_error(err_invalid_dimension, s_arg::pos(1), int(size.size()));
   if (code && size[code - 1] != 3) throw c_error(err_invalid_dimension, s_arg::pos(1), size[code - 1]);
-  if (code) size.erase(size.begin() + code - 1);
+  if (code) size.erase(size.begin() + (code - 1));
   return size;
 }
 
@@ -52,7 +52,7 @@ s_layout::s_layout(const c_data* image, int code) : s_layout(code, size_of(image
 
 std::vector<int32_t> s_layout::extents() const {
   std::vector<int32_t> e{width, height};
-  if (code) e.insert(e.begin() + code - 1, 3);
+  if (code) e.insert(e.begin() + (code - 1), 3);
   return e;
 }
 

@@ -48,7 +48,7 @@ std::vector<int32_t> factors_of(int32_t n) {
       f.push_back(j);
       n /= j;
     }
-  f.insert(f.end(), std::make_reverse_iterator(f.begin() + squares), f.rend());
+  for (size_t i = squares; i > 0; --i) f.push_back(f[i - 1]);
   return f;
 }
 
