@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <clocale>
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
 #include <limits>
+#include <string>
 
 using namespace tq;
 using f = s_fmt_code;
@@ -119,9 +122,26 @@ TEST(NumberText, FormatItems) {
   EXPECT_THROW(text(1, s_item(f::fmt_none)), c_error);
 }
 
+// A locale with decimal commas, which no machine needs to have.
+struct s_german_locale {
+  std::string folder = std::filesystem::temp_directory_path() / "tq-locale-XXXXXX";
+
+  s_german_locale() {
+    if (!mkdtemp(folder.data())) return;
+    std::system(("localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8").c_str());
+    setenv("LOCPATH", folder.c_str(), 1);
+  }
+  ~s_german_locale() {
+    setlocale(LC_ALL, "C");
+    unsetenv("LOCPATH");
+    std::filesystem::remove_all(folder);
+  }
+};
+
 TEST(NumberText, ReadsNumbersWhateverTheLocale) {
+  const s_german_locale german;
   for (const char* name : {"de_DE.UTF-8", "C"}) {
-    setlocale(LC_ALL, name);
+    ASSERT_TRUE(setlocale(LC_ALL, name)) << name;
     const std::pair<const char*, double> reals[] = {
         {"", 0}, {" 42 ", 42}, {"12abc", 12}, {"1d5", 1e5}, {"1.5D-3", 1.5e-3}, {"1d", 1}, {"0xd", 13}, {"0x10", 16}, {"+.5e1x", 5},
         {"1e999", inf}, {"-inf", -inf}, {"4.9406564584124654e-324", 5e-324}, {"1,5", 1}};
