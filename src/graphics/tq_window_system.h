@@ -31,7 +31,7 @@ public:
 
   // A window for widgets, which tells when the user wants to close it; and the room that a line of text takes on labels
   // and buttons, or in a text widget.
-  virtual std::unique_ptr<c_base_view> make_base(const s_place& place, const std::string& title,
+  virtual std::unique_ptr<c_base_view> make_base(const s_area& place, const std::string& title,
                                                  std::function<void()> closed) = 0;
   virtual s_extent measure(const std::string& line, bool in_text = false) = 0;
 

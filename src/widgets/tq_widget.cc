@@ -10,7 +10,7 @@ namespace tq {
 
 c_widgets& widgets() { return *g_session->graphics->widgets; }
 
-c_widget::c_widget(int id, c_widget_base* parent, const s_place& place)
+c_widget::c_widget(int id, c_widget_base* parent, const s_area& place)
     : id(id), parent(parent ? parent->id : 0), top(parent ? parent->top : id), place(place) {
   if (parent) parent->children.push_back(id);
 }

@@ -17,7 +17,7 @@ public:
   const int id;
   const int parent;  // 0 for a base with a window of its own
   int top;           // the outermost base; once realized, the innermost one
-  s_place place;     // -1: not given
+  s_area place;      // -1: not given
   c_data uvalue, value;
   std::string event_func, event_pro;  // handlers, in upper case
   bool needs_events = false;  // WIDGET_EVENT wants them
@@ -25,7 +25,7 @@ public:
   bool is_realized = false;
   static constexpr int largest = 32767;  // size or offset that the window system knows
 
-  c_widget(int id, c_widget_base* parent, const s_place& place);
+  c_widget(int id, c_widget_base* parent, const s_area& place);
   virtual ~c_widget() = default;
   virtual c_widget_base* as_base() { return nullptr; }
   virtual void set_value(const c_data& v, int position) = 0;  // refuses what the widget can't show
@@ -101,7 +101,7 @@ public:
 class c_widget_slider : public c_widget {
 public:
   double minimum = 0, maximum = 100;
-  c_widget_slider(int id, c_widget_base* parent, const s_place& place) : c_widget(id, parent, place) {
+  c_widget_slider(int id, c_widget_base* parent, const s_area& place) : c_widget(id, parent, place) {
     value.set_f8(50);
   }
   void set_value(const c_data& v, int position) override;

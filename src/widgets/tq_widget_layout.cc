@@ -40,8 +40,8 @@ s_extent c_widget_text::natural_size() const {
   return {std::max(std::min(all.width, 80 * letter.width) + frame, 100.), std::min(all.height, 24 * letter.height) + 8};
 }
 
-static s_place sized(const c_widget& w) {
-  s_place place = w.place;
+static s_area sized(const c_widget& w) {
+  s_area place = w.place;
   if (place.width >= 0 && place.height >= 0) return place;
   const s_extent natural = w.natural_size();
   if (place.width < 0) place.width = int(natural.width);
@@ -84,7 +84,7 @@ void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
     }
     (layout == rows ? x : y) = 0;
     for (size_t i = start; i < end; ++i) {
-      s_place& p = all[i]->place;
+      s_area& p = all[i]->place;
       p = {x, y, layout == rows ? p.width : widest, p.height};
       (layout == rows ? x : y) += layout == rows ? p.width : p.height;
       right = std::max(right, p.x + p.width);
@@ -100,14 +100,14 @@ void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
 void c_widget_base::arrange_freely(const std::vector<c_widget*>& all) {
   int right = 0, bottom = 0;
   for (const c_widget* w : all) {
-    const s_place p = sized(*w);
+    const s_area p = sized(*w);
     if (p.width > 0) right = std::max(right, p.width + std::max(p.x, 0));
     if (p.height > 0) bottom = std::max(bottom, p.height + std::max(p.y, 0));
   }
   if (place.width < 0) place.width = right > 0 ? right : 100;
   if (place.height < 0) place.height = bottom > 0 ? bottom : 20;
   for (c_widget* w : all) {
-    s_place& p = w->place;
+    s_area& p = w->place;
     p = {std::max(p.x, 0), std::max(p.y, 0), p.width < 0 ? place.width : p.width,
          p.height < 0 ? place.height : p.height};
   }

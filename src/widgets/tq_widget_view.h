@@ -8,7 +8,7 @@
 
 namespace tq {
 
-struct s_place {
+struct s_area {
   int x, y, width, height;
 };
 
@@ -29,18 +29,18 @@ class c_base_view {
 public:
   virtual ~c_base_view() = default;  // closes the window and all that it shows
 
-  virtual c_widget_view* add_label(const s_place& place, const std::string& text) = 0;
-  virtual c_widget_view* add_text(const s_place& place, const std::string& text) = 0;
-  virtual c_widget_view* add_button(const s_place& place, const std::string& text, std::function<void()> pressed) = 0;
+  virtual c_widget_view* add_label(const s_area& place, const std::string& text) = 0;
+  virtual c_widget_view* add_text(const s_area& place, const std::string& text) = 0;
+  virtual c_widget_view* add_button(const s_area& place, const std::string& text, std::function<void()> pressed) = 0;
   // Told when the slider is let go, wherever it stands then.
-  virtual c_widget_view* add_slider(const s_place& place, double minimum, double maximum, double value,
+  virtual c_widget_view* add_slider(const s_area& place, double minimum, double maximum, double value,
                                     std::function<void(double)> moved) = 0;
   // Told the place of the first item with the text that was chosen.
-  virtual c_widget_view* add_droplist(const s_place& place, const std::vector<std::string>& items,
+  virtual c_widget_view* add_droplist(const s_area& place, const std::vector<std::string>& items,
                                       std::function<void(int)> chosen) = 0;
   // An area for drawings, which becomes window `index` of the graphics.
-  virtual void add_drawing(const s_place& place, int index) = 0;
-  virtual std::unique_ptr<c_base_view> add_base(const s_place& place) = 0;
+  virtual void add_drawing(const s_area& place, int index) = 0;
+  virtual std::unique_ptr<c_base_view> add_base(const s_area& place) = 0;
   virtual void show() = 0;  // once everything is in its place
 };
 

@@ -7,6 +7,9 @@ namespace {
 enum e_trim { at_end, at_start, at_both };
 }
 
+// Line ends stay.
+static bool is_blank(char c) { return c == ' ' || c == '\t' || (c >= '\v' && c <= '\r'); }
+
 static void trim(std::string& text, int64_t where) {
   size_t begin = 0, end = text.size();
   while (where != at_start && end > 0 && is_blank(text[end - 1])) --end;

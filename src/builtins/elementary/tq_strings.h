@@ -63,6 +63,5 @@ inline int64_t count_arg(const s_arg& a, int i) { return std::max<int64_t>(long6
 
 // What separates words where the program names no delimiters. Line ends do not.
 inline constexpr char blanks[] = " \t\r\f\v";
-inline bool is_blank(char c) { return c == ' ' || c == '\t' || (c >= '\v' && c <= '\r'); }
 
 }  // namespace tq

@@ -12,7 +12,7 @@ TQ_KEYWORDS(sf_interpolate, cubic, grid, missing);
 namespace {
 
 struct s_coordinate {
-  s_axis axis;
+  s_sample_axis axis;
   int32_t count = 1;
   const double* values = nullptr;
 };
@@ -58,7 +58,7 @@ struct s_pair {
   double weight[2];
 
   s_pair(const s_interpolation& p, int k, double x) {
-    const s_axis& axis = p.c[k].axis;
+    const s_sample_axis& axis = p.c[k].axis;
     const e_region r = p.region(k, x);
     is_inside = r == inside;
     const int32_t i = is_inside ? int32_t(x) : r == below ? 0 : axis.n - 1;

@@ -15,7 +15,7 @@ namespace {
 enum e_method { nearest, bilinear, cubic_convolution };
 
 struct s_warp {
-  s_axis x, y;
+  s_sample_axis x, y;
   int32_t width, height;  // of the result
   e_method method;
   double cubic;
@@ -50,7 +50,7 @@ double polynomial(const C* p, int32_t n, double x, double y) {
 }
 
 // The first pixel begins at -1, since places are cut to whole ones. What is no number lies beyond.
-e_region region(const s_axis& axis, double x) {
+e_region region(const s_sample_axis& axis, double x) {
   if (!(x < axis.n)) return beyond;
   if (x <= -1) return below;
   return std::max(x, 0.0) < axis.n - 1 ? inside : last_sample;
@@ -61,7 +61,7 @@ T nearest_pixel(const s_warp& w, const T* from, double x, double y) {
   const e_region rx = region(w.x, x), ry = region(w.y, y);
   if (w.missing.is_defined() && (rx == below || rx == beyond || ry == below || ry == beyond))
     return *w.missing.elems<T>();
-  const auto at = [](const s_axis& axis, e_region r, double v) {
+  const auto at = [](const s_sample_axis& axis, e_region r, double v) {
     return (r == below ? 0 : r == inside ? int32_t(v) : axis.n - 1) * axis.stride;
   };
   return from[at(w.x, rx, x) + at(w.y, ry, y)];

@@ -20,7 +20,7 @@ struct s_taps {
   double weight[4];
 };
 
-struct s_axis {
+struct s_sample_axis {
   int32_t n;       // samples
   int64_t stride;  // elements between them
 };
@@ -40,7 +40,7 @@ inline double far_weight(double a, double u) { return a * ((u - 5) * (u * u) + 4
 // The samples around x, of which number i is the first of the nearest two. Where one is missing at an end, its
 // neighbour stands in.
 template <bool cubic>
-[[gnu::always_inline]] inline s_taps taps_inside(const s_axis& axis, double x, int32_t i, double a) {
+[[gnu::always_inline]] inline s_taps taps_inside(const s_sample_axis& axis, double x, int32_t i, double a) {
   const double after = x - i, before = (i + 1.0) - x;
   const int64_t at = i * axis.stride, next = at + axis.stride;
   if constexpr (!cubic) return {2, {at, next}, {before, after}};
@@ -50,7 +50,7 @@ template <bool cubic>
           {far_weight(a, 1 + t), near_weight(a, t), near_weight(a, d), far_weight(a, 1 + d)}};
 }
 template <bool cubic>
-[[gnu::always_inline]] inline s_taps taps(const s_axis& axis, e_region region, double x, double a) {
+[[gnu::always_inline]] inline s_taps taps(const s_sample_axis& axis, e_region region, double x, double a) {
   if (region == inside) return taps_inside<cubic>(axis, x, int32_t(x), a);
   return {1, {region == below ? 0 : (axis.n - 1) * axis.stride}, {1}};
 }

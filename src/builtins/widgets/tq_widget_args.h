@@ -10,7 +10,7 @@ class c_widget_args {
 public:
   const s_arg& a;
   const c_named_keys keys;
-  s_place place = {-1, -1, -1, -1};
+  s_area place = {-1, -1, -1, -1};
   std::string event_func, event_pro;  // in upper case
 
   explicit c_widget_args(const s_arg& a) : a(a), keys(a) {}

@@ -31,7 +31,7 @@ void show_label(Fl_Widget& widget, const std::string& text, bool has_shortcuts) 
 
 class c_label : public Fl_Box, public c_widget_view {
 public:
-  c_label(const s_place& p, const std::string& text) : Fl_Box(p.x, p.y, p.width, p.height) {
+  c_label(const s_area& p, const std::string& text) : Fl_Box(p.x, p.y, p.width, p.height) {
     box(FL_NO_BOX);
     set_text(text);
   }
@@ -40,7 +40,7 @@ public:
 
 class c_text : public Fl_Text_Display, public c_widget_view {
 public:
-  c_text(const s_place& p, const std::string& text) : Fl_Text_Display(p.x, p.y, p.width, p.height) {
+  c_text(const s_area& p, const std::string& text) : Fl_Text_Display(p.x, p.y, p.width, p.height) {
     textfont(FL_SCREEN);
     if (p.height < 3 * textsize()) scrollbar_align(0);  // they would hide the only line
     buffer(m_text);
@@ -55,7 +55,7 @@ private:
 
 class c_button : public Fl_Button, public c_widget_view {
 public:
-  c_button(const s_place& p, const std::string& text, std::function<void()> pressed)
+  c_button(const s_area& p, const std::string& text, std::function<void()> pressed)
       : Fl_Button(p.x, p.y, p.width, p.height), m_pressed(std::move(pressed)) {
     set_text(text);
   }
@@ -74,7 +74,7 @@ private:
 
 class c_slider : public Fl_Value_Slider, public c_widget_view {
 public:
-  c_slider(const s_place& p, double minimum, double maximum, double value, std::function<void(double)> moved)
+  c_slider(const s_area& p, double minimum, double maximum, double value, std::function<void(double)> moved)
       : Fl_Value_Slider(p.x, p.y, p.width, p.height), m_moved(std::move(moved)) {
     type(FL_HOR_SLIDER);
     bounds(minimum, maximum);
@@ -101,7 +101,7 @@ private:
 
 class c_droplist : public Fl_Menu_Button, public c_widget_view {
 public:
-  c_droplist(const s_place& p, const std::vector<std::string>& items, std::function<void(int)> chosen)
+  c_droplist(const s_area& p, const std::vector<std::string>& items, std::function<void(int)> chosen)
       : Fl_Menu_Button(p.x, p.y, p.width, p.height), m_chosen(std::move(chosen)) {
     align(FL_ALIGN_LEFT | FL_ALIGN_INSIDE | FL_ALIGN_CLIP);
     set_items(items);
@@ -135,7 +135,7 @@ private:
 
 class c_base_window : public Fl_Window {
 public:
-  c_base_window(const s_place& p, std::function<void()> closed)
+  c_base_window(const s_area& p, std::function<void()> closed)
       : Fl_Window(p.x, p.y, p.width, p.height), m_closed(std::move(closed)) {
     end();
     callback([](Fl_Widget* w, void*) { static_cast<c_base_window*>(w)->m_closed(); });
@@ -151,7 +151,7 @@ private:
 
 }  // namespace
 
-c_fltk_base::c_fltk_base(const s_place& place, const std::string& title, std::function<void()> closed,
+c_fltk_base::c_fltk_base(const s_area& place, const std::string& title, std::function<void()> closed,
                          Fl_Group* parent) {
   Fl_Group::current(nullptr);
   m_window = new c_base_window(place, std::move(closed));
@@ -166,32 +166,32 @@ c_fltk_base::~c_fltk_base() {
   Fl::delete_widget(m_window);
 }
 
-c_widget_view* c_fltk_base::add_label(const s_place& place, const std::string& text) {
+c_widget_view* c_fltk_base::add_label(const s_area& place, const std::string& text) {
   return add(new c_label(place, text));
 }
-c_widget_view* c_fltk_base::add_text(const s_place& place, const std::string& text) {
+c_widget_view* c_fltk_base::add_text(const s_area& place, const std::string& text) {
   return add(new c_text(place, text));
 }
-c_widget_view* c_fltk_base::add_button(const s_place& place, const std::string& text, std::function<void()> pressed) {
+c_widget_view* c_fltk_base::add_button(const s_area& place, const std::string& text, std::function<void()> pressed) {
   return add(new c_button(place, text, std::move(pressed)));
 }
-c_widget_view* c_fltk_base::add_slider(const s_place& place, double minimum, double maximum, double value,
+c_widget_view* c_fltk_base::add_slider(const s_area& place, double minimum, double maximum, double value,
                                        std::function<void(double)> moved) {
   return add(new c_slider(place, minimum, maximum, value, std::move(moved)));
 }
-c_widget_view* c_fltk_base::add_droplist(const s_place& place, const std::vector<std::string>& items,
+c_widget_view* c_fltk_base::add_droplist(const s_area& place, const std::vector<std::string>& items,
                                          std::function<void(int)> chosen) {
   return add(new c_droplist(place, items, std::move(chosen)));
 }
 
-void c_fltk_base::add_drawing(const s_place& place, int index) {
+void c_fltk_base::add_drawing(const s_area& place, int index) {
   m_window->begin();
   g_session->graphics->drawables.list.push_back(
       std::make_shared<c_window>(index, place.x, place.y, place.width, place.height));
   m_window->end();
 }
 
-std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_place& place) {
+std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_area& place) {
   return std::make_unique<c_fltk_base>(place, "", [] {}, m_window);
 }
 

@@ -9,18 +9,18 @@ namespace tq {
 class c_fltk_base : public c_base_view {
 public:
   // Without a parent it is a window of its own, which tells when the user wants to close it.
-  c_fltk_base(const s_place& place, const std::string& title, std::function<void()> closed, Fl_Group* parent = nullptr);
+  c_fltk_base(const s_area& place, const std::string& title, std::function<void()> closed, Fl_Group* parent = nullptr);
   ~c_fltk_base() override;
 
-  c_widget_view* add_label(const s_place& place, const std::string& text) override;
-  c_widget_view* add_text(const s_place& place, const std::string& text) override;
-  c_widget_view* add_button(const s_place& place, const std::string& text, std::function<void()> pressed) override;
-  c_widget_view* add_slider(const s_place& place, double minimum, double maximum, double value,
+  c_widget_view* add_label(const s_area& place, const std::string& text) override;
+  c_widget_view* add_text(const s_area& place, const std::string& text) override;
+  c_widget_view* add_button(const s_area& place, const std::string& text, std::function<void()> pressed) override;
+  c_widget_view* add_slider(const s_area& place, double minimum, double maximum, double value,
                             std::function<void(double)> moved) override;
-  c_widget_view* add_droplist(const s_place& place, const std::vector<std::string>& items,
+  c_widget_view* add_droplist(const s_area& place, const std::vector<std::string>& items,
                               std::function<void(int)> chosen) override;
-  void add_drawing(const s_place& place, int index) override;
-  std::unique_ptr<c_base_view> add_base(const s_place& place) override;
+  void add_drawing(const s_area& place, int index) override;
+  std::unique_ptr<c_base_view> add_base(const s_area& place) override;
   void show() override { m_window->show(); }
 
 private:

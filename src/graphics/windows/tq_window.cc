@@ -20,22 +20,23 @@ std::unique_ptr<c_canvas> make_image(int xsize, int ysize) {
   return image;
 }
 
-c_view::c_view(c_window* owner, int x, int y, int xsize, int ysize) : Fl_Window(x, y, xsize, ysize), owner(owner) {
+c_window_view::c_window_view(c_window* owner, int x, int y, int xsize, int ysize)
+    : Fl_Window(x, y, xsize, ysize), owner(owner) {
   box(FL_NO_BOX);
   end();
 }
 
-c_view::~c_view() {
+c_window_view::~c_window_view() {
   if (!owner) return;
   owner->m_view = nullptr;
   g_session->graphics->drawables.remove(owner->index);
 }
 
-void c_view::draw() {
+void c_window_view::draw() {
   if (owner) fl_copy_offscreen(0, 0, w(), h(), owner->shown_image().pixmap(), 0, 0);
 }
 
-int c_view::handle(int event) {
+int c_window_view::handle(int event) {
   // The toolkit closes windows on Escape. That would take the picture away from whoever hits the key.
   if (event == FL_SHORTCUT && Fl::event_key() == FL_Escape) return 1;
   if (owner && owner->m_wait_mode) return owner->point(event);
@@ -43,7 +44,7 @@ int c_view::handle(int event) {
   return owner && owner->kind == c_drawable::widget ? Fl_Window::handle(event) : 0;
 }
 
-void c_view::resize(int x, int y, int xsize, int ysize) {
+void c_window_view::resize(int x, int y, int xsize, int ysize) {
   Fl_Window::resize(x, y, xsize, ysize);
   if (owner) owner->resize_image(xsize, ysize);
 }
@@ -51,12 +52,13 @@ void c_view::resize(int x, int y, int xsize, int ysize) {
 c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::string& title)
     : c_drawable(window, index, make_image(xsize, ysize)) {
   Fl_Group::current(nullptr);
-  m_view = new c_view(this, x, y, xsize, ysize);
+  m_view = new c_window_view(this, x, y, xsize, ysize);
   m_view->copy_label(title.c_str());
   m_view->xclass("TQ");
   let_user_resize();
   m_view->callback([](Fl_Widget* view, void*) {
-    if (c_window* const owner = static_cast<c_view*>(view)->owner) g_session->graphics->drawables.remove(owner->index);
+    if (c_window* const owner = static_cast<c_window_view*>(view)->owner)
+      g_session->graphics->drawables.remove(owner->index);
   });
   m_view->show();
   // The toolkit leaves room for a title bar at the edges of the screen, even if nobody is there who draws one.
@@ -68,7 +70,7 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::str
 
 c_window::c_window(int index, int x, int y, int xsize, int ysize) 
     : c_drawable(widget, index, make_image(xsize, ysize)) {
-  m_view = new c_view(this, x, y, xsize, ysize);
+  m_view = new c_window_view(this, x, y, xsize, ysize);
 }
 
 // The toolkit may be busy with the view. That of a widget goes with the base around it.

@@ -16,10 +16,10 @@ std::unique_ptr<c_canvas> make_image(int xsize, int ysize);
 class c_window;
 
 // What the toolkit knows of a window: a place on the screen that shows the image.
-class c_view : public Fl_Window {
+class c_window_view : public Fl_Window {
 public:
-  c_view(c_window* owner, int x, int y, int xsize, int ysize);
-  ~c_view() override;
+  c_window_view(c_window* owner, int x, int y, int xsize, int ysize);
+  ~c_window_view() override;
   c_window* owner;  // null once the drawable is gone
 
   void resize(int x, int y, int xsize, int ysize) override;
@@ -46,14 +46,14 @@ public:
   const s_pointer& pointer() const override { return m_pointer; }
 
 private:
-  friend class c_view;
+  friend class c_window_view;
   c_image& shown_image() const { return static_cast<c_image&>(*image); }
   void resize_image(int xsize, int ysize);
   void let_user_resize();
   bool point(int event);
   void find_pointer(int clicked);
 
-  c_view* m_view;
+  c_window_view* m_view;
   s_pointer m_pointer;
   int m_wait_mode = 0;  // none
   int m_clicked = 0;    // the button, since the last wait

@@ -31,7 +31,7 @@ public:
     return std::make_shared<c_drawable>(c_drawable::pixmap, index, make_image(xsize, ysize));
   }
 
-  std::unique_ptr<c_base_view> make_base(const s_place& place, const std::string& title,
+  std::unique_ptr<c_base_view> make_base(const s_area& place, const std::string& title,
                                          std::function<void()> closed) override {
     return std::make_unique<c_fltk_base>(place, title, std::move(closed));
   }
