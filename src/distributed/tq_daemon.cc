@@ -20,6 +20,7 @@
 #include <fstream>
 #include <memory>
 
+#include "core/tq_channel.h"
 #include "core/tq_signal.h"
 #include "distributed/tq_dtq_link.h"
 

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 #include "distributed/tq_dtq_link.h"
+#include "io/tq_file_copy.h"
 
 namespace tq {
 
@@ -79,7 +80,7 @@ private:
   std::optional<c_dtq_helper> m_helper;
 };
 
-class c_slave {
+class c_slave final : public c_master_files {
 public:
   c_slave(c_session* session, int fd);
   ~c_slave();
@@ -88,14 +89,11 @@ public:
   uint32_t number() const { return m_number; }  // no other slave of the same masters has it
 
   // ---- the master's files ----
-  std::string full_name(const std::string& name) const;  // against the master's directory
-  bool get_file(const std::string& master_name, int fd);  // false when there is none
-  struct s_file_piece { int64_t place, from, size; };  // its place in the master's file, and in ours
-  static constexpr int64_t at_end = -1;
-  bool sends_changes() const { return m_sends_changes; }  // else the master takes whole files only
-  void put_file(const std::string& path, const std::string& master_name);
-  // Cuts the file to this size unless that is negative, and writes the pieces. Returns when the master has done it.
-  void change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_file_piece>& pieces);
+  std::string full_name(const std::string& name) const override;
+  bool get_file(const std::string& master_name, int fd) override;
+  bool sends_changes() const override { return m_sends_changes; }
+  void put_file(const std::string& path, const std::string& master_name) override;
+  void change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_piece>& pieces) override;
   std::string file_find(const std::string& name);  // along the search path; empty when it isn't found
   void chdir(const std::string& directory);
   const std::string& directory() const { return m_directory; }

@@ -16,13 +16,10 @@
 #include <cstdlib>
 #include <memory>
 
+#include "core/tq_channel.h"
 #include "core/tq_signal.h"
 
 namespace tq {
-
-c_channel::~c_channel() {
-  if (fd >= 0) close(fd);
-}
 
 // ---- the helper ----
 
@@ -170,27 +167,10 @@ c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial, double patience) {
 
 // ---- files ----
 
-static constexpr size_t file_part = 1 << 20;  // blocks of 4096 bytes, which need no padding but the last
-
-// Hands over a part of a file in blocks, until one is not taken.
-template <class F>
-static bool for_blocks(int fd, int64_t place, int64_t n, const F& take) {
-  const auto block = std::make_unique<char[]>(std::min<int64_t>(n, file_part));
-  for (const int64_t end = place + n; place < end;) {
-    const size_t size = std::min<int64_t>(end - place, file_part);
-    size_t got = 0;
-    for (ssize_t more = 1; got < size && more > 0; got += std::max<ssize_t>(more, 0))
-      more = pread(fd, block.get() + got, size - got, place + got);
-    std::fill(block.get() + got, block.get() + size, '\0');  // it has become shorter
-    if (!take(block.get(), size)) return false;
-    place += size;
-  }
-  return true;
-}
-
+// Their parts are blocks of 4096 bytes, which need no padding but the last.
 void send_contents(c_dtq_socket& to, int fd, int64_t from, int64_t n) {
   to.put_i64(n);
-  for_blocks(fd, from, n, [&](const char* data, size_t size) {
+  for_parts(fd, from, n, [&](const char* data, size_t size) {
     to.put_mem(data, size);
     return true;
   });
@@ -209,19 +189,6 @@ void send_file(c_dtq_socket& to, const std::string& path, const std::string& nam
   to.put_flush();
 }
 
-static bool write_all(int fd, const char* data, size_t n) {
-  while (n > 0) {
-    const ssize_t written = write(fd, data, n);
-    if (written <= 0) {
-      if (written < 0 && errno == EINTR) continue;
-      return false;
-    }
-    data += written;
-    n -= written;
-  }
-  return true;
-}
-
 bool receive_contents(c_dtq_socket& from, int fd, int64_t n) {
   const auto part = std::make_unique<char[]>(std::clamp<int64_t>(n, 0, file_part));
   bool done = true;
@@ -232,20 +199,6 @@ bool receive_contents(c_dtq_socket& from, int fd, int64_t n) {
     n -= size;
   }
   return done;
-}
-
-bool copy_contents(int from, int64_t place, int64_t n, int to) {
-  return for_blocks(from, place, n, [&](const char* data, size_t size) { return write_all(to, data, size); });
-}
-
-int nameless_file(const std::string& folder) {
-  int fd = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-  if (fd >= 0) return fd;
-  char name[] = "/tmp/dtq.XXXXXX";
-  fd = mkostemp(name, O_CLOEXEC);
-  if (fd < 0) throw c_error(err_can_not_open, name);
-  unlink(name);
-  return fd;
 }
 
 }  // namespace tq

@@ -91,19 +91,5 @@ void send_file(c_dtq_socket& to, const std::string& path, const std::string& nam
 void send_contents(c_dtq_socket& to, int fd, int64_t from, int64_t n);
 // Contents of this size. False when they could not be written; they have been read all the same.
 bool receive_contents(c_dtq_socket& from, int fd, int64_t n);
-// A part of an open file goes to where another one stands.
-bool copy_contents(int from, int64_t place, int64_t n, int to);
-
-// An open file without a name, which its descriptor still leads to: in this folder, or else in /tmp.
-int nameless_file(const std::string& folder);
-
-// A descriptor that is closed at the end of its scope.
-class c_channel {
-public:
-  explicit c_channel(int fd) : fd(fd) {}
-  ~c_channel();
-  c_channel(const c_channel&) = delete;
-  const int fd;
-};
 
 }  // namespace tq

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "core/tq_channel.h"
 #include "distributed/tq_clone.h"
 #include "distributed/tq_daemon.h"
 #include "distributed/tq_distributed.h"

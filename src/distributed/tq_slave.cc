@@ -31,6 +31,7 @@ c_slave::c_slave(c_session* session, int fd)
   m_output->number = -1;
   m_output->open(nullptr, c_file_unit::string_write);
   if (!c_session::ms_options->get_int_opt("fg")) session->redirect(m_output.get());
+  use();
 }
 
 c_slave::~c_slave() { m_session->redirect(nullptr); }
@@ -254,7 +255,7 @@ void c_slave::put_file(const std::string& path, const std::string& master_name) 
 
 // A large file takes the master its time; one that has gone is noticed.
 void c_slave::change_file(const std::string& master_name, int fd, int64_t cut,
-                          const std::vector<s_file_piece>& pieces) {
+                          const std::vector<s_piece>& pieces) {
   constexpr double for_long = 1e6;
   c_dtq_turn turn(m_helper, m_master);
   c_dtq_socket& socket = m_master.socket;
@@ -262,7 +263,7 @@ void c_slave::change_file(const std::string& master_name, int fd, int64_t cut,
   socket.put_string(master_name);
   socket.put_i64(cut);
   socket.put_u64(pieces.size());
-  for (const s_file_piece& piece : pieces) {
+  for (const s_piece& piece : pieces) {
     socket.put_i64(piece.place);
     send_contents(socket, fd, piece.from, piece.size);
   }

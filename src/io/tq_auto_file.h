@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 #include "core/tq_error.h"
-#include "distributed/tq_file_copy.h"
+#include "io/tq_file_copy.h"
 
 namespace tq {
 

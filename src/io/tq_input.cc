@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "core/tq_util.h"
-#include "distributed/tq_file_copy.h"
+#include "io/tq_file_copy.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_system.h"

@@ -13,7 +13,7 @@
 #include <utility>
 
 #include "core/tq_signal.h"
-#include "distributed/tq_file_copy.h"
+#include "io/tq_file_copy.h"
 
 namespace tq {
 

@@ -8,8 +8,8 @@
 
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
-#include "distributed/tq_file_copy.h"
 #include "io/tq_console.h"
+#include "io/tq_file_copy.h"
 #include "session/tq_system.h"
 
 namespace tq {

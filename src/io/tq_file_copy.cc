@@ -1,5 +1,5 @@
 // Copies of the master's files.
-#include "distributed/tq_file_copy.h"
+#include "io/tq_file_copy.h"
 
 #include <unistd.h>
 
@@ -7,13 +7,13 @@
 #include <iterator>
 #include <utility>
 
+#include "core/tq_channel.h"
+#include "core/tq_error.h"
 #include "core/tq_osdep.h"
-#include "distributed/tq_distributed.h"
-#include "session/tq_system.h"
 
 namespace tq {
 
-static c_slave* this_slave() { return c_session::ms_slave && g_session ? g_session->distributed->slave.get() : nullptr; }
+c_master_files* c_master_files::ms_used = nullptr;
 
 // ---- what has been done to a file ----
 
@@ -47,20 +47,20 @@ static constexpr char local_prefix[] = "local:";
 static bool is_local(const std::string& name) { return name.size() > 6 && name.compare(0, 6, local_prefix) == 0; }
 
 c_file_copy::c_file_copy(const std::string& name, int use) : m_path(name) {
-  c_slave* const slave = this_slave();
-  if (!slave) return;
+  c_master_files* const master = c_master_files::get();
+  if (!master) return;
   if (is_local(name)) {
     m_path = name.substr(6);
     if (m_path[0] != '/') throw c_error(err_internal, name);
     return;
   }
-  m_master_name = slave->full_name(name);
+  m_master_name = master->full_name(name);
   m_is_written = use & to_write;
   m_is_new = !(use & to_read);
   m_fd = nameless_file("/tmp");
   m_path = "/proc/self/fd/" + std::to_string(m_fd);
   try {
-    m_is_missing = !m_is_new && !slave->get_file(m_master_name, m_fd);
+    m_is_missing = !m_is_new && !master->get_file(m_master_name, m_fd);
     if (m_is_missing && !m_is_written) m_path.clear();
   } catch (...) {
     close(m_fd);
@@ -79,14 +79,14 @@ c_file_copy::~c_file_copy() {
 
 void c_file_copy::send_changes() {
   const int64_t size = lseek(m_fd, 0, SEEK_END);
-  std::vector<c_slave::s_file_piece> pieces;
+  std::vector<c_master_files::s_piece> pieces;
   if (m_is_new) {
     pieces.push_back({0, 0, size});
   } else {
     for (const auto& [place, end] : m_changes.pieces()) pieces.push_back({place, place, end - place});
-    if (m_changes.tail() >= 0) pieces.push_back({c_slave::at_end, m_changes.tail(), size - m_changes.tail()});
+    if (m_changes.tail() >= 0) pieces.push_back({c_master_files::at_end, m_changes.tail(), size - m_changes.tail()});
   }
-  this_slave()->change_file(m_master_name, m_fd, m_is_new ? 0 : m_changes.cut(), pieces);
+  c_master_files::get()->change_file(m_master_name, m_fd, m_is_new ? 0 : m_changes.cut(), pieces);
 }
 
 // For masters that know nothing else. Where a file has only grown, what others have written since is kept.
@@ -94,19 +94,19 @@ void c_file_copy::send_whole() {
   c_file_copy latest;
   if (!m_is_new && m_changes.has_only_grown()) {
     latest.m_fd = nameless_file("/tmp");
-    if (this_slave()->get_file(m_master_name, latest.m_fd)) {
+    if (c_master_files::get()->get_file(m_master_name, latest.m_fd)) {
       latest.m_path = "/proc/self/fd/" + std::to_string(latest.m_fd);
       const int64_t added = lseek(m_fd, 0, SEEK_END) - m_changes.tail();
       if (!copy_contents(m_fd, m_changes.tail(), added, latest.m_fd)) throw c_error(err_write_error);
     }
   }
-  this_slave()->put_file(latest.m_path.empty() ? m_path : latest.m_path, m_master_name);
+  c_master_files::get()->put_file(latest.m_path.empty() ? m_path : latest.m_path, m_master_name);
 }
 
 bool c_file_copy::send_back() {
   if (m_fd < 0 || !m_is_written || (m_changes.empty() && !m_is_new && !m_is_missing)) return true;
   try {
-    if (this_slave()->sends_changes()) send_changes();
+    if (c_master_files::get()->sends_changes()) send_changes();
     else send_whole();
   } catch (const c_error&) {
     return false;
@@ -115,13 +115,13 @@ bool c_file_copy::send_back() {
 }
 
 std::string c_file_copy::own_name(const std::string& path) {
-  return this_slave() ? local_prefix + c_osdep::get_abs_path(path) : path;
+  return c_master_files::get() ? local_prefix + c_osdep::get_abs_path(path) : path;
 }
 
 std::string c_file_copy::full_name(const std::string& name) {
-  const c_slave* const slave = this_slave();
-  if (!slave) return c_osdep::get_abs_path(name);
-  return is_local(name) ? name.substr(6) : slave->full_name(name);
+  const c_master_files* const master = c_master_files::get();
+  if (!master) return c_osdep::get_abs_path(name);
+  return is_local(name) ? name.substr(6) : master->full_name(name);
 }
 
 }  // namespace tq

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 namespace tq {
 
@@ -23,6 +24,31 @@ public:
 private:
   std::map<int64_t, int64_t> m_pieces;
   int64_t m_tail = -1, m_cut = -1;
+};
+
+// The files of the master, as its slave reaches them.
+class c_master_files {
+public:
+  struct s_piece { int64_t place, from, size; };  // its place in the master's file, and in ours
+  static constexpr int64_t at_end = -1;
+
+  static c_master_files* get() { return ms_used; }  // null but in a slave
+
+  virtual std::string full_name(const std::string& name) const = 0;  // against the master's directory
+  virtual bool get_file(const std::string& master_name, int fd) = 0;  // false when there is none
+  virtual bool sends_changes() const = 0;  // else the master takes whole files only
+  virtual void put_file(const std::string& path, const std::string& master_name) = 0;
+  // Cuts the file to this size unless that is negative, and writes the pieces. Returns when the master has done it.
+  virtual void change_file(const std::string& master_name, int fd, int64_t cut, const std::vector<s_piece>& pieces) = 0;
+
+protected:
+  ~c_master_files() {
+    if (ms_used == this) ms_used = nullptr;  // the next slave may be there already
+  }
+  void use() { ms_used = this; }
+
+private:
+  static c_master_files* ms_used;
 };
 
 class c_file_copy {
