@@ -4,13 +4,12 @@
 #include <algorithm>
 
 #include "session/tq_system.h"
-#include "widgets/tq_widget.h"
 
 namespace tq {
 
 void* sysvar_field(const char* variable, const char* field) { return g_session->get_sysvar_field(variable, field); }
 
-c_graphics::c_graphics() : widgets(std::make_unique<c_widgets>()) {
+c_graphics::c_graphics() {
   constexpr int one_plot[] = {0, 1, 1, 1, 0};
   std::copy_n(one_plot, 5, c_device::ms_last_multi);
 }

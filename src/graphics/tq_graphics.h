@@ -17,7 +17,7 @@ public:
 
   c_device* device = nullptr;  // the current one; never null once the session has started
   c_drawables drawables;
-  const std::unique_ptr<c_widgets> widgets;
+  std::shared_ptr<c_widgets> widgets;  // made by the session; they go after the windows
 
   // Makes the device current and resets it, also when it is current already. Error 145 for an unknown name.
   void set_plot(const std::string& name);

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 #include <vector>
-#include "widgets/tq_widget_view.h"
+#include "graphics/tq_widget_view.h"
 
 namespace tq {
 

@@ -7,7 +7,7 @@ namespace tq {
 
 class c_console {
 public:
-  static void open();  // error 41 without a display
+  static void use(c_console* console) { ms_console = console; }
   static c_console* get() { return ms_console; }  // null where the terminal is used
 
   virtual ~c_console() = default;
@@ -20,7 +20,7 @@ public:
   virtual void set_font(const std::string& name, int size) = 0;  // "" and 0: as it is
 
 private:
-  static c_console* ms_console;
+  static inline c_console* ms_console = nullptr;
 };
 
 }  // namespace tq

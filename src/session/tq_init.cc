@@ -10,6 +10,7 @@
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
 #include "session/tq_system.h"
+#include "widgets/tq_widget.h"
 
 namespace tq {
 
@@ -37,6 +38,7 @@ void c_session::init() {
   if (!compiler) compiler = new c_compiler(this);
   add_builtins();
   graphics = std::make_unique<c_graphics>();
+  graphics->widgets = std::make_shared<c_widgets>();
   graphics->set_plot("X");
 }
 

@@ -14,6 +14,7 @@
 #include "core/tq_util.h"
 #include "distributed/tq_daemon.h"
 #include "distributed/tq_distributed.h"
+#include "graphics/tq_window_system.h"
 #include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
@@ -164,7 +165,8 @@ static void start(int argc, char** argv) {
   if (c_session::ms_tqdir.empty()) throw c_error(err_internal, "TQ_DIR not set");
   c_session::ms_startup = startup_files();
 
-  if (c_session::ms_options->get_int_opt("gui") && !c_session::ms_slave) c_console::open();
+  if (c_session::ms_options->get_int_opt("gui") && !c_session::ms_slave)
+    c_console::use(&c_window_system::open().console());
   c_session* session = new c_session;
   c_spare_memory();  // sets it aside
   if (!c_session::ms_slave) print_banner(session->err);

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 #include "core/tq_data.h"
-#include "widgets/tq_widget_view.h"
+#include "graphics/tq_widget_view.h"
 
 namespace tq {
 

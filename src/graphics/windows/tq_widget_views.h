@@ -2,7 +2,7 @@
 #pragma once
 #include <FL/Fl_Window.H>
 
-#include "widgets/tq_widget_view.h"
+#include "graphics/tq_widget_view.h"
 
 namespace tq {
 
