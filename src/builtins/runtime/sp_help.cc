@@ -35,7 +35,8 @@ void last_message(const s_help& h) { h.out->write(c_error::ms_last, 1); }
 void traceback(const s_help& h) { h.call.machine->print_traceback(h.out, ""); }
 void nothing(const s_help&) {}
 void devices(const s_help& h) {
-  h.call.machine->print("Available devices: NULL, PDF, PS, SVG, X, Z\n" + h.call.session->graphics->device->help());
+  h.call.machine->print_nl("Available devices: NULL, PDF, PS, SVG, X, Z");  // also where the current one can't be opened
+  h.call.machine->print(h.call.session->graphics->device->help());
 }
 
 // The last listing in this order whose keyword is given is shown.
