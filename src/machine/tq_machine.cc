@@ -226,7 +226,10 @@ void c_machine::set_catch() {
     variable.kind = c_data::ref_heap;
     variable.heap_id = id;
   }
-  m->catches.push() = {m->index(), m->top->pc + m->top->pc->length, variable};
+  // Where a loop comes here again it is the same handler, which CATCH, /CANCEL then ends.
+  const arch::t_rcode* const resume = m->top->pc + m->top->pc->length;
+  const bool is_set = m->catches.belongs_to(m->index()) && m->catches.back().resume == resume;
+  (is_set ? m->catches.back() : m->catches.push()) = {m->index(), resume, variable};
 }
 
 void c_machine::cancel_catch() {
