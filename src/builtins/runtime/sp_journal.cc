@@ -9,9 +9,8 @@ namespace tq {
 
 static void start_journal(c_session* session, const std::string& name) {
   c_file_unit* unit = session->get_file_unit(session->get_lun());
-  const std::string file = name.empty() ? "tqsave.pro" : name;
-  session->refuse_source(file);
-  unit->open(file, c_file_unit::file_write);
+  if (!name.empty()) session->refuse_source(name);
+  unit->open(name.empty() ? "tqsave.pro" : name, c_file_unit::file_write);  // the last journal may have been run again
   unit->width = session->get_file_unit(-2)->width + 1;  // for the ";" before printed lines
   for (const std::string& line :
        {std::string("; Tanqor Language 0.79a (linux x86_64 m64 f64)  "), "; Working directory: " + c_osdep::getcwd(),
