@@ -71,18 +71,19 @@ template <class T>
 void c_file_unit::read_field(T& v, c_format* format) {
   s_fmt_code* item = next_read_item(format);
   // Blank texts are texts, and blank columns of a line that has begun are columns: the next line holds other values.
-  const bool is_text = item->code == s_fmt_code::fmt_a;
+  const bool is_text = std::is_same_v<T, std::string> && item->code == s_fmt_code::fmt_a;
+  const bool is_rest = is_text && item->width <= 0;
   const bool is_column = item->width > 0 && size_t(item->width) <= m->remaining();
   char* text = m->line.data() + m->at;
   const int64_t left = m->at && (is_text || is_column) ? int64_t(m->remaining())
-                                                       : get_read_pos(&text, is_text ? any_char : non_blank);
+                                                       : get_read_pos(&text, is_rest ? any_char : non_blank);
   if (item->width > left) throw c_error(err_read_error, 0, number);
   // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
   int64_t n = item->width > 0 ? item->width : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
   int used = 0;
   str_to_num(std::string(text, n), &v, *item, &used);
-  if (is_text && item->width <= 0) drop_line();
+  if (is_rest) drop_line();
   else adv_read_pos(used ? used : left);
 }
 
