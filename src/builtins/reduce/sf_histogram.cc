@@ -1,10 +1,10 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
-#include <cmath>
 #include <limits>
 #include <numeric>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -106,15 +106,12 @@ void list_by_bin(const s_bins<T>& bins, const T* v, int32_t n, const W* counts, 
   }
 }
 
-// A limit or size, which the type must hold: integers only lose a fraction, and no finite number becomes infinite.
+// A limit or size, which the type must hold.
 template <class T>
 void read_key(const s_arg& a, int key, c_data::e_type t, T& v) {
   const c_data* value = a.key(key);
-  double wanted;
-  c_data::cvt(value->type, int(value->kind), value->data(), c_data::DOUBLE, 0, &wanted);
   c_data::cvt(value->type, int(value->kind), value->data(), t, 0, &v);
-  const bool fits = std::is_integral_v<T> ? std::abs(double(v) - wanted) < 1 : std::isinf(v) == std::isinf(wanted);
-  if (!fits) throw c_error(err_range, s_arg::key_pos(key));
+  if (!holds(t, &v, value)) throw c_error(err_range, s_arg::key_pos(key));
 }
 
 // The number of intervals that the program wants, or 0.

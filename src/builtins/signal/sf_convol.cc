@@ -4,6 +4,7 @@
 #include <limits>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_holds.h"
 #include "builtins/tq_wide.h"
 
 namespace tq {
@@ -176,6 +177,10 @@ void sf_convol(const s_arg& a) {
   const bool is_centered = !center || center->is_array() || !center->is_zero();
   if (a.key(k_invalid)) scalar_as(a.key(k_invalid), s_arg::key_pos(k_invalid), t, invalid);
   if (a.key(k_missing)) scalar_as(a.key(k_missing), s_arg::key_pos(k_missing), t, missing);
+  // No element has a value that the type can't hold.
+  const bool skips_invalid = a.key(k_invalid) && holds(t, invalid.data(), a.key(k_invalid));
+  if (skips_invalid && a.key(k_missing) && !holds(t, missing.data(), a.key(k_missing)))
+    throw c_error(err_range, s_arg::key_pos(k_missing));
   if (a.key(k_bias)) scalar_as(a.key(k_bias), s_arg::key_pos(k_bias), k, bias);
   const c_array_desc &d = *array->desc, &kd = *kernel->desc;
   check_kernel(d, kd);
@@ -187,7 +192,7 @@ void sf_convol(const s_arg& a) {
     using T = decltype(e);
     if constexpr (!std::is_same_v<T, std::string>) {
       using K = sum_t<T>;
-      s_convolution<T> c{is_centered, a.key(k_invalid) != nullptr, a.key_set(k_nan)};
+      s_convolution<T> c{is_centered, skips_invalid, a.key_set(k_nan)};
       c.nx = d.extent(0);
       c.ny = d.ndim > 1 ? d.extent(1) : 1;
       c.kx = kd.extent(0);

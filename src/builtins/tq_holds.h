@@ -1,0 +1,17 @@
+// Numbers that a program gives for the elements of an array, whose type may be too narrow for them.
+#pragma once
+#include <cmath>
+#include "core/tq_data.h"
+
+namespace tq {
+
+// Whether an element holds the number from which it was converted: integers only lose a fraction, and no finite number
+// becomes infinite.
+inline bool holds(c_data::e_type t, const void* element, const c_data* number) {
+  double found, wanted;
+  c_data::cvt(t, 0, element, c_data::DOUBLE, 0, &found);
+  c_data::cvt(number->type, int(number->kind), number->data(), c_data::DOUBLE, 0, &wanted);
+  return c_data::ms_types[t].is_integer ? std::abs(found - wanted) < 1 : std::isinf(found) == std::isinf(wanted);
+}
+
+}  // namespace tq
