@@ -1,6 +1,7 @@
 // RANDOMU and RANDOMN: uniform and normal random numbers from the machine's generator. A number as first argument seeds
 // it; a variable receives its state, which starts the same sequence again when it is passed later.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <type_traits>
 #include "builtins/tq_args.h"
@@ -26,6 +27,11 @@ static void start(c_random& r, const c_data* seed) {
   } else if (seed->is_scalar() && c_data::ms_types[seed->type].is_numeric) {
     int64_t value;
     c_data::cvt(seed->type, 0, seed->data(), c_data::LONG64, 0, &value);
+    if (!c_data::ms_types[seed->type].is_integer) {
+      double number;
+      c_data::cvt(seed->type, 0, seed->data(), c_data::DOUBLE, 0, &number);
+      if (!(std::abs(number) < 0x1p63)) value = std::bit_cast<int64_t>(number);  // which LONG64 can't hold
+    }
     // The generator takes 30 bits. Those of larger numbers, such as the time in milliseconds, all count.
     if (value != int32_t(value)) value ^= value >> 30 ^ value >> 60;
     r.init(int32_t(value));
