@@ -23,6 +23,20 @@ int c_graphics::axis_type(c_device::e_axis axis) const {
 
 void c_graphics::keep_type(c_device::e_axis axis, int drawn) { m_types[axis] = {axis_type(axis), drawn}; }
 
+const double* c_graphics::plot_range(c_device::e_axis axis) const {
+  const double* const now = sysvar<double>(axis_names[axis], "CRANGE");
+  return std::equal(now, now + 2, m_ranges[axis].drawn) ? m_ranges[axis].of_plot : now;
+}
+
+void c_graphics::keep_range(c_device::e_axis axis, const double* drawn, bool is_plots) {
+  const double* const of_plot = is_plots ? drawn : plot_range(axis);
+  for (int i = 0; i < 2; ++i) {
+    m_ranges[axis].of_plot[i] = of_plot[i];
+    m_ranges[axis].drawn[i] = drawn[i];
+  }
+  std::copy_n(drawn, 2, sysvar<double>(axis_names[axis], "CRANGE"));
+}
+
 void c_graphics::set_plot(const std::string& given_name) {
   const std::string name = upper(given_name);
   const c_device_type* type = c_device_type::find(name);

@@ -70,7 +70,7 @@ public:
                  const std::string* tickformat);
   void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, e_limits limits, double min,
             double max, const std::string& title);
-  void save_range() const;  // into CRANGE of !X, !Y or !Z
+  void save_range(bool is_plots) const;  // into CRANGE of !X, !Y or !Z, as that of the plot or only of this axis
   void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values
   // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
   // A zn from 0 on replaces the normal z.
@@ -80,6 +80,9 @@ public:
   void place_title(double room);  // finds that distance, in the room beside the axis
   double label_gap() const;
   double title_gap() const;
+  // Marks point into the plot, also those of the axis opposite. The title keeps its distance from what is drawn last.
+  double mark_inwards() const { return m_is_high[0] ? -m_ticklen : m_ticklen; }
+  bool has_opposite() const { return m_xyz != c_device::AXIS_Z && !(m_style & (hidden | no_box)); }
   // Puts the labels on the other side of the axis, if there is room for them and the title from `at` to `end`.
   void turn_outwards(double at, double end);
   static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards

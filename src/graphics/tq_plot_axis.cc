@@ -6,6 +6,7 @@
 #include "graphics/tq_plot.h"
 #include "io/tq_format.h"
 #include "io/tq_io.h"
+#include "session/tq_system.h"
 
 namespace tq {
 
@@ -108,7 +109,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   if (m_log) m_min = std::pow(10, m_min), m_max = std::pow(10, m_max);
 }
 
-void c_plot_axis::save_range() const { std::copy_n(m_range, 2, sysvar<double>(axis_names[m_xyz], "CRANGE")); }
+void c_plot_axis::save_range(bool is_plots) const { g_session->graphics->keep_range(m_xyz, m_range, is_plots); }
 
 // The program has given the ticks. The axis covers them and its limits, but exact ones stay, and ticks beyond them are
 // left out. Beside a plot, ticks that don't fit to it are another scale, from the first to the last of them.

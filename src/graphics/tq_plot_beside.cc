@@ -167,6 +167,7 @@ void make_room(c_plot_data& p) {
 
 void c_plot_data::draw_axes_beside(int n_axes) {
   place_axes(*this);
+  for (c_plot_axis& axis : m_axis) axis.m_mark_len = axis.has_opposite() ? -axis.mark_inwards() : axis.mark_inwards();
   if (!m_t3d && !m_save) make_room(*this);  // else other plots are to lie in the same place
   for (int i = 0; i < n_axes; ++i) {
     m_axis[i].m_is_aslant = true;

@@ -140,7 +140,7 @@ void c_plot_data::begin_frame() {
     std::copy_n(ends[axis], 2, m_device->m_window[axis]);
     g_session->graphics->keep_type(axis, a.m_log);
     save_axis(axis);
-    a.save_range();
+    a.save_range(true);
   }
 }
 
@@ -153,13 +153,12 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   const double ends[] = {first.m_min, first.m_max}, zn = is_z ? -1 : m_zvalue;
   const double beside = a.m_is_high[1] ? second.m_max : second.m_min;
   const double back = m_axis[0].m_is_high[0] ? m_axis[1].m_min : m_axis[1].m_max;  // of the wall behind a surface
-  const double inwards = a.m_is_high[0] ? -a.m_ticklen : a.m_ticklen;
-  a.m_mark_len = inwards;
+  a.m_mark_len = a.mark_inwards();
   a.m_label_size = 0.015 * a.m_charsize;
   if (a.m_ticklen == 1) a.grid(ends[0], ends[1], is_z ? back : beside, zn);
   a.draw(ends[a.m_is_high[0]], beside, zn);
-  if (is_z || a.m_style & c_plot_axis::no_box) return;
-  a.m_mark_len = -inwards;
+  if (!a.has_opposite()) return;
+  a.m_mark_len = -a.mark_inwards();
   a.m_label_size = 0;
   a.draw(ends[!a.m_is_high[0]], beside, zn);
 }

@@ -460,11 +460,11 @@ void c_plot_call::set_extra_axis(c_device::e_axis axis, int style) {
   double ends[2];
   const bool is_given = keys.read_pair(lower(axis_names[axis]) + "range", ends);
   if (!is_given) {
-    std::copy_n(sysvar<double>(axis_names[axis], "CRANGE"), 2, ends);
+    std::copy_n(a.session->graphics->plot_range(axis), 2, ends);
     for (double& v : ends) v = log ? std::pow(10, v) : v;
   }
   prepare(plot.m_axis[3], axis, log, is_given ? c_plot_axis::wanted : c_plot_axis::of_plot, ends);
-  plot.m_axis[3].save_range();
+  plot.m_axis[3].save_range(plot.m_save);
 }
 
 }  // namespace tq
