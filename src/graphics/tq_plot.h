@@ -59,9 +59,10 @@ public:
   double m_min = 0, m_max = 0;
   double m_mark_len = 0;   // of the marks being drawn, signed
   double m_charsize = 1;
-  double m_label_size = 0; // height of the labels in normal coordinates; 0: none
-  bool m_is_aslant = false; // seen from the side: texts stand beside the axis and face the reader
-  bool m_is_high[2] = {};   // at which end of the two other axes, in their order x, y, z, this one stands
+  double m_label_size = 0;   // height of the labels in normal coordinates; 0: none
+  bool m_is_aslant = false;  // seen from the side: texts stand beside the axis and face the reader
+  bool m_is_high[2] = {};    // at which end of the two other axes, in their order x, y, z, this one stands
+  bool m_is_within = false;  // at the far side of the window, with its labels in there
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -119,6 +120,10 @@ private:
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,
                             double angle) const;
+  struct s_reach {
+    double low, high;
+  };
+  s_reach label_reach() const;  // between which normal coordinates along the axis the labels lie
   double keep_apart(std::vector<std::string>& texts, const double* point) const;
   void draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;

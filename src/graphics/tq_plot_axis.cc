@@ -77,6 +77,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_is_aslant = false;
   m_is_high[0] = false;
   m_is_high[1] = axis == c_device::AXIS_Z;
+  m_is_within = false;
   m_title_distance = 0;
   m_xyz = axis;
   m_style = limits == of_plot ? style | exact : style;
@@ -375,6 +376,16 @@ void c_plot_axis::turn_outwards(double at, double end) {
     m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
 }
 
+// Labels at the edge of the surface aren't cut off, and those within the window don't lie on the lines around it, nor
+// on the marks there.
+c_plot_axis::s_reach c_plot_axis::label_reach() const {
+  constexpr double marks = 0.012;
+  const double* const window = m_device->m_window[m_xyz];
+  if (m_is_within) return {window[0] + marks, window[1] - marks};
+  if (m_xyz != c_device::AXIS_X) return {-INFINITY, INFINITY};
+  return {m_device->m_texts.left, m_device->m_texts.right};
+}
+
 static constexpr double label_distance = 0.6;  // between neighbours, in heights
 
 // The height in which two labels side by side don't touch, even if one is moved in from an edge of the plot's place.
@@ -391,7 +402,9 @@ static double room_at_edges(double left, double right, double x0, double width0,
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
   double room = INFINITY, last[] = {INFINITY, INFINITY}, last_width = 0;  // in device units, widths in heights
-  double left[] = {m_device->m_texts.left, point[1], point[2]}, right[] = {m_device->m_texts.right, point[1], point[2]};
+  const bool stands_level = m_xyz == c_device::AXIS_X && !m_is_aslant;
+  const s_reach reach = stands_level ? label_reach() : s_reach{0, 1};
+  double left[] = {reach.low, point[1], point[2]}, right[] = {reach.high, point[1], point[2]};
   m_device->cvt_nor2dev(left[0], left[1], left[2]);
   m_device->cvt_nor2dev(right[0], right[1], right[2]);
   bool is_named = false;
@@ -404,7 +417,7 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     m_device->cvt_nor2dev(at[0], at[1], at[2]);
     const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + label_distance;
     room = std::min(room, std::max(std::abs(at[0] - last[0]) / between, std::abs(at[1] - last[1]) / 1.3));
-    if (m_xyz == c_device::AXIS_X && !m_is_aslant && last_width > 0)
+    if (stands_level && last_width > 0)
       room = std::min(room, room_at_edges(left[0], right[0], last[0], last_width, at[0], width));
     std::copy_n(at, 2, last);
     last_width = width;
@@ -441,9 +454,9 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
   at[is_x ? 1 : 0] += m_is_high[0] ? label_gap() : -label_gap();
   const int alignment = is_x ? (m_is_high[0] ? 2 : 8) : m_is_high[0] ? 4 : 6;
-  const double half = height * c_device::text_width(text) / m_device->normal_shape() / 2;
-  const double left = m_device->m_texts.left + half, right = m_device->m_texts.right - half;
-  if (is_x && left < right) at[0] = std::clamp(at[0], left, right);  // at the edge it isn't cut off
+  const double half = (is_x ? height * c_device::text_width(text) / m_device->normal_shape() : height) / 2;
+  const s_reach reach = label_reach();
+  if (reach.low + half < reach.high - half) at[m_xyz] = std::clamp(at[m_xyz], reach.low + half, reach.high - half);
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
                         at[1], at[2], 0, height, alignment, 0);
 }
@@ -599,9 +612,15 @@ void c_plot_data::axis() {
   if (is_z) m_pos[1] = axis_position(c_device::AXIS_Y);
   double at = m_pos[across];
   m_device->m_scale[across].cvt_dat2nor(at);
-  // At the far side of the window the labels lie outside too, as those of the plot's own axes do.
+  // At the far side of the window the labels lie outside too, as those of the plot's own axes do. Where a title needs
+  // the room, marks point into the window.
   const bool is_far = !is_z && !a.m_is_aslant && at > m_device->m_window[across][1] - 1e-3;
   if (is_far) a.turn_outwards(at, outer_end(which));
+  if (is_far && !a.m_is_high[0] && a.m_mark_len > 0 && (has_title || (is_x && !m_title.empty()))) {
+    a.m_mark_len = -a.m_mark_len;
+    a.turn_outwards(at, outer_end(which));
+  }
+  a.m_is_within = is_far && !a.m_is_high[0];
   const double edge = extra_title_edge(a, at, is_far);
   if (has_title && !is_x && !a.m_is_high[0])
     a.m_title_distance = std::max(at - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
