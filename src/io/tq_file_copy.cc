@@ -111,6 +111,8 @@ bool c_file_copy::send_back() {
   } catch (const c_error&) {
     return false;
   }
+  m_changes = {};
+  m_is_new = m_is_missing = false;
   return true;
 }
 

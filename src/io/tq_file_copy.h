@@ -68,7 +68,7 @@ public:
   void note_cut(int64_t size, int64_t size_before) {
     if (m_fd >= 0) m_changes.cut(size, size_before);
   }
-  // Once it has been written and closed. True when the master has stored it.
+  // What has been written since the last time. True when the master has stored it.
   bool send_back();
 
   // Under this name, a file of this machine is opened in a slave too.

@@ -35,6 +35,7 @@ public:
     if (!m_file) return flushed;
     return ::close(std::exchange(m_fd, -1)) == 0 && flushed && m_file->send_back();
   }
+  bool share() override { return flush() && (!m_file || m_file->send_back()); }
   bool seek(int64_t position) override {
     if (!m_seekable || !c_stream::seek(position)) return false;
     set_appending(false);

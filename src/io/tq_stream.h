@@ -38,6 +38,7 @@ public:
 
   // Output that could not be written stays in the buffer, so that a later flush can succeed.
   virtual bool flush();
+  virtual bool share() { return flush(); }  // so that whoever opens the file finds it, also where it is the master's
   virtual bool close() { return flush(); }
 
   int64_t position() const { return m_begin + int64_t(m_at); }

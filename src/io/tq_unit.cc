@@ -241,7 +241,7 @@ void c_file_unit::flush() {
 }
 
 void c_file_unit::refresh() {
-  if (m->kind == std_out || m->kind == file_write || m->kind == file_update) m->io->flush();
+  if (m->kind == std_out || m->kind == file_write || m->kind == file_update) m->io->share();
 }
 
 // ---- texts as units ----
