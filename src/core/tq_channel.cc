@@ -16,14 +16,18 @@ c_channel::~c_channel() {
   if (fd >= 0) close(fd);
 }
 
+// Some file systems can't do without a name at first.
 int nameless_file(const std::string& folder) {
-  int fd = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-  if (fd >= 0) return fd;
-  char name[] = "/tmp/dtq.XXXXXX";
-  fd = mkostemp(name, O_CLOEXEC);
-  if (fd < 0) throw c_error(err_can_not_open, name);
-  unlink(name);
-  return fd;
+  for (const std::string& place : {folder, std::string("/tmp")}) {
+    int fd = open(place.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (fd >= 0) return fd;
+    std::string name = place + "/dtq.XXXXXX";
+    fd = mkostemp(name.data(), O_CLOEXEC);
+    if (fd < 0) continue;
+    unlink(name.c_str());
+    return fd;
+  }
+  throw c_error(err_can_not_open, "/tmp");
 }
 
 bool write_all(int fd, const char* data, size_t n) {
@@ -55,6 +59,15 @@ bool for_parts(int fd, int64_t place, int64_t n, const std::function<bool(const 
 
 bool copy_contents(int from, int64_t place, int64_t n, int to) {
   return for_parts(from, place, n, [&](const char* data, size_t size) { return write_all(to, data, size); });
+}
+
+bool move_contents(int from, int64_t place, int64_t n, int to) {
+  return for_parts(from, place, n, [&](const char* data, size_t size) {
+    if (!write_all(to, data, size)) return false;
+    fallocate(from, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, place, off_t(size));
+    place += int64_t(size);
+    return true;
+  });
 }
 
 }  // namespace tq

@@ -27,5 +27,7 @@ constexpr size_t file_part = 1 << 20;  // large files are moved in parts of this
 bool for_parts(int fd, int64_t place, int64_t n, const std::function<bool(const char*, size_t)>& take);
 // Such a range goes to where another file stands.
 bool copy_contents(int from, int64_t place, int64_t n, int to);
+// So it does here, and its room is given back meanwhile: a large file must not need it twice.
+bool move_contents(int from, int64_t place, int64_t n, int to);
 
 }  // namespace tq

@@ -153,9 +153,9 @@ c_dtq_socket::s_header c_dtq_turn::next(double patience) {
   return m_peer.socket.get_sync_header();
 }
 
-c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial, double patience) {
+c_dtq_socket::s_header c_dtq_turn::answer(uint32_t serial) {
   for (;;) {
-    const auto header = next(patience);
+    const auto header = next(m_peer.socket.most_wait);
     if (header.answered != serial) {
       m_helper.serve(m_peer, header);
       continue;

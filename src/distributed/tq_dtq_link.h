@@ -63,9 +63,9 @@ public:
   c_dtq_turn(const c_dtq_turn&) = delete;
 
   // The next message. Windows are served while we wait. Ctrl-C ends the wait, and error 139 after some seconds.
-  c_dtq_socket::s_header next(double patience = c_socket::patience);
+  c_dtq_socket::s_header next(double patience);
   // The message that answers a request; all that comes before it is dealt with. Error when the peer refuses.
-  c_dtq_socket::s_header answer(uint32_t serial, double patience = c_socket::patience);
+  c_dtq_socket::s_header answer(uint32_t serial);
 
 private:
   c_dtq_helper& m_helper;

@@ -29,8 +29,8 @@ void c_socket::fail() {
 
 int c_socket::wait(int events) {
   using clock = std::chrono::steady_clock;
-  const auto end = clock::now() + std::chrono::seconds(patience);
-  while (clock::now() < end) {
+  const auto start = clock::now();
+  while (clock::now() - start < std::chrono::seconds(c_signal::ending ? patience : most_wait)) {
     pollfd channel = {m_fd, short(events), 0};
     const int n = poll(&channel, 1, 500);
     if (n > 0) return channel.revents;

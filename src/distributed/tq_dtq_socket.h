@@ -12,10 +12,10 @@ class c_common;
 class c_module;
 
 // Whole ranges of bytes over a connected stream socket. A peer that has gone, or that has done nothing for
-// `patience` seconds in the middle of a transfer, ends the connection: error 130, now and for all that follows.
+// `most_wait` seconds in the middle of a transfer, ends the connection: error 130, now and for all that follows.
 class c_socket {
 public:
-  static constexpr int patience = 30;
+  static constexpr int patience = 30, for_long = 1000000;
 
   explicit c_socket(int fd);
   ~c_socket();
@@ -27,6 +27,7 @@ public:
   bool is_broken() const { return m_broken; }
   [[noreturn]] void fail();
 
+  int most_wait = patience;
   bool ends_with_interrupt = false;  // Ctrl-C ends a transfer that has come to a stop, and the connection with it
 
 protected:

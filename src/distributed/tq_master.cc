@@ -315,7 +315,7 @@ struct s_arrived_changes {
     for (const s_piece& piece : pieces) {
       if (piece.place >= 0) lseek(file, piece.place, SEEK_SET);
       else fcntl(file, F_SETFL, O_APPEND);
-      if (!copy_contents(contents.fd, from, piece.size, file)) return false;
+      if (!move_contents(contents.fd, from, piece.size, file)) return false;
       from += piece.size;
     }
     return true;

@@ -45,6 +45,7 @@ void c_slave::run() {
   if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, 0);
   socket.put_handshake();
   if (!socket.get_handshake()) throw c_error(err_dtq_version);
+  socket.most_wait = c_socket::for_long;  // a master may be storing large files; one that has gone is noticed
   while (!m_stop && !socket.is_broken()) {
     try {
       if (socket.has_message()) {
@@ -253,10 +254,8 @@ void c_slave::put_file(const std::string& path, const std::string& master_name) 
   send_file(m_master.socket, path, master_name, 0);
 }
 
-// A large file takes the master its time; one that has gone is noticed.
 void c_slave::change_file(const std::string& master_name, int fd, int64_t cut,
                           const std::vector<s_piece>& pieces) {
-  constexpr double for_long = 1e6;
   c_dtq_turn turn(m_helper, m_master);
   c_dtq_socket& socket = m_master.socket;
   const uint32_t serial = socket.put_sync_header(OP_PUTFILE, changed_file, 0);
@@ -268,7 +267,7 @@ void c_slave::change_file(const std::string& master_name, int fd, int64_t cut,
     send_contents(socket, fd, piece.from, piece.size);
   }
   socket.put_flush();
-  turn.answer(serial, for_long);
+  turn.answer(serial);
 }
 
 std::string c_slave::file_find(const std::string& name) {
