@@ -8,10 +8,13 @@ namespace tq {
 std::string c_error::ms_last;
 
 const std::string c_error::ms_msgs[err_count] = {
-#define TQ_ERROR(name, text) text,
+#define TQ_ERROR(number, name, text) text,
 #include "core/tq_errors.def"
 #undef TQ_ERROR
 };
+#define TQ_ERROR(number, name, text) static_assert(err_##name == number);
+#include "core/tq_errors.def"
+#undef TQ_ERROR
 
 // What has no name of its own may be gone when the error is reported: cells on the stack and temporaries. These stand
 // for them.

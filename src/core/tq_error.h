@@ -9,7 +9,7 @@ class c_data;
 
 // The codes err_... in the order of tq_errors.def; their numbers are seen by users (!ERROR_STATE) and never change.
 enum e_errno : int {
-#define TQ_ERROR(name, text) err_##name,
+#define TQ_ERROR(number, name, text) err_##name,
 #include "core/tq_errors.def"
 #undef TQ_ERROR
   err_count
