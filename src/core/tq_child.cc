@@ -45,12 +45,14 @@ pid_t start(const std::vector<std::string>& words, int out, int err) {
   return child;
 }
 
-// A signal that comes just before the pause is seen after it, and so are children that can't be watched.
+// A signal that comes just before the pause is seen after it, and so is the end of a child that can't be watched, as on
+// older systems.
 int wait_for(pid_t child) {
   pollfd end = {int(syscall(SYS_pidfd_open, child, 0)), POLLIN, 0};
+  const int pause = end.fd < 0 ? 10 : 500;
   int status = 0;
   pid_t ended;
-  while ((ended = waitpid(child, &status, WNOHANG)) == 0 && !c_signal::ending) poll(&end, 1, 500);
+  while ((ended = waitpid(child, &status, WNOHANG)) == 0 && !c_signal::ending) poll(&end, 1, pause);
   if (end.fd >= 0) close(end.fd);
   if (ended < 0) throw c_error(err_internal, "");
   if (ended == 0) {
