@@ -1,6 +1,7 @@
 #include "core/tq_channel.h"
 
 #include <fcntl.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,15 @@ namespace tq {
 
 c_channel::~c_channel() {
   if (fd >= 0) close(fd);
+}
+
+int open_timer(double seconds) {
+  constexpr double longest = 1e9;
+  const int64_t ns = seconds > 0 ? int64_t(std::min(seconds, longest) * 1e9) : 0;
+  const itimerspec time = {{0, 0}, {ns / 1000000000, std::max<int64_t>(ns % 1000000000, 1)}};  // zero would stop it
+  const int fd = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC);
+  if (fd < 0 || timerfd_settime(fd, 0, &time, nullptr) != 0) throw c_error(err_internal, "timer");
+  return fd;
 }
 
 // Some file systems can't do without a name at first.

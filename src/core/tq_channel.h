@@ -15,6 +15,9 @@ public:
   const int fd;
 };
 
+// A channel that can be read once this time is over.
+int open_timer(double seconds);
+
 // An open file without a name, which its descriptor still leads to: in this folder, or else in /tmp.
 int nameless_file(const std::string& folder);
 

@@ -1,9 +1,7 @@
 // Time.
 #include "core/tq_clock.h"
 #include <sys/time.h>
-#include <cerrno>
 #include <ctime>
-#include "core/tq_error.h"
 
 namespace tq {
 
@@ -25,19 +23,6 @@ double c_clock::wall() {
   timeval t;
   gettimeofday(&t, nullptr);
   return double(t.tv_sec) + double(t.tv_usec) * 1e-6;
-}
-
-int c_clock::sleep(unsigned seconds, unsigned nanoseconds) {
-  timespec t{time_t(seconds), long(nanoseconds)};
-  while (nanosleep(&t, &t))
-    if (errno != EINTR) throw c_error(err_internal);
-  return 0;
-}
-
-int c_clock::sleep(double seconds) {
-  if (!(seconds > 0)) throw c_error(err_internal);
-  unsigned whole = seconds < 4294967295.0 ? unsigned(seconds) : 4294967295u;
-  return sleep(whole, seconds < 4294967295.0 ? unsigned((seconds - whole) * 1e9) : 0);
 }
 
 }  // namespace tq

@@ -1,4 +1,4 @@
-// Time: the date as text, sleeping, seconds since the epoch, and the ticks that the profiler counts. Any thread.
+// Time: the date as text, seconds since the epoch, and the ticks that the profiler counts. Any thread.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -12,9 +12,6 @@ public:
 
   static std::string date();  // Tue Mar  4 09:30:00 2025
   static double wall();       // seconds since the epoch
-  // Sleeps for the whole time, signals or not. Only a positive time is valid.
-  static int sleep(unsigned seconds, unsigned nanoseconds);
-  static int sleep(double seconds);
 };
 
 }  // namespace tq

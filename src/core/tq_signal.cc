@@ -1,6 +1,7 @@
 // Signals of the process: Ctrl-C and those that end the session become flags that the machine polls. Also the flags of
 // arithmetic errors.
 #include <poll.h>
+#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,6 +13,7 @@
 
 #include "core/tq_signal.h"
 #include "core/tq_error.h"
+#include "core/tq_channel.h"
 
 namespace tq {
 
@@ -97,6 +99,17 @@ void check_interrupt() {
   if (!c_signal::sigint) return;
   c_signal::clear_interrupt();
   throw c_error(err_control_c);
+}
+
+bool wait_for_channel(int fd, double seconds) {
+  const c_channel timer(open_timer(seconds)), both(epoll_create1(EPOLL_CLOEXEC));
+  epoll_event event = {EPOLLIN, {}};
+  if (epoll_ctl(both.fd, EPOLL_CTL_ADD, timer.fd, &event) != 0 ||
+      (fd >= 0 && epoll_ctl(both.fd, EPOLL_CTL_ADD, fd, &event) != 0))
+    throw c_error(err_socket);
+  while (!c_signal::wait_for_input(both.fd)) check_interrupt();
+  pollfd channel = {fd, POLLIN, 0};
+  return fd >= 0 && poll(&channel, 1, 0) > 0;
 }
 
 }  // namespace tq

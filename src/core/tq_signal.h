@@ -33,4 +33,8 @@ public:
 // For transfers, searches and all else that may take long: error 32 once Ctrl-C has been typed.
 void check_interrupt();
 
+// Waits until the channel can be read, or for this time: false. Without a channel (-1) for the time only. Ctrl-C is
+// error 32.
+bool wait_for_channel(int fd, double seconds);
+
 }  // namespace tq

@@ -3,17 +3,12 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
-#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cmath>
 #include <csignal>
-#include <cstdlib>
 #include <memory>
 
 #include "core/tq_channel.h"
@@ -130,19 +125,6 @@ void c_dtq_helper::run() {
 }
 
 // ---- the interpreter's turns ----
-
-bool wait_for_channel(int fd, double seconds) {
-  const c_channel timer(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC)), both(epoll_create1(EPOLL_CLOEXEC));
-  const double whole = std::floor(seconds);
-  const itimerspec time = {{0, 0}, {time_t(whole), std::max(1L, long((seconds - whole) * 1e9))}};
-  epoll_event event = {EPOLLIN, {}};
-  if (timerfd_settime(timer.fd, 0, &time, nullptr) != 0 || epoll_ctl(both.fd, EPOLL_CTL_ADD, timer.fd, &event) != 0 ||
-      (fd >= 0 && epoll_ctl(both.fd, EPOLL_CTL_ADD, fd, &event) != 0))
-    throw c_error(err_socket);
-  while (!c_signal::wait_for_input(both.fd)) check_interrupt();
-  pollfd channel = {fd, POLLIN, 0};
-  return fd >= 0 && poll(&channel, 1, 0) > 0;
-}
 
 c_dtq_turn::c_dtq_turn(c_dtq_helper& helper, s_dtq_peer& peer) : m_helper(helper), m_peer(peer) { helper.take(peer); }
 c_dtq_turn::~c_dtq_turn() { m_helper.release(m_peer); }

@@ -72,10 +72,6 @@ private:
   s_dtq_peer& m_peer;
 };
 
-// Waits until the channel can be read, or for this time: false. Without a channel (-1) for the time only. Ctrl-C is
-// error 32.
-bool wait_for_channel(int fd, double seconds);
-
 // How OP_PUTFILE announces a file.
 enum e_file_form : uint32_t {
   no_file = 0,

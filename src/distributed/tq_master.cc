@@ -11,6 +11,7 @@
 #include <sstream>
 
 #include "core/tq_channel.h"
+#include "core/tq_signal.h"
 #include "distributed/tq_clone.h"
 #include "distributed/tq_daemon.h"
 #include "distributed/tq_distributed.h"
