@@ -1,6 +1,7 @@
 // The device PS: PostScript level 2 documents, and encapsulated figures of one page.
 #include <ctime>
 
+#include "core/tq_version.h"
 #include "graphics/tq_file_device.h"
 
 namespace tq {
@@ -68,7 +69,7 @@ void c_device_ps::init() {
   put_line("%%BoundingBox: ", whole(72 * p.xoffset), " ", whole(72 * p.yoffset), " ", whole(72 * (p.xoffset + p.xsize)),
            " ", whole(72 * (p.yoffset + p.ysize)));
   put_line("%%Title: TQ graphics");
-  put_line("%%Creator: TQ 0.79a");
+  put_line("%%Creator: TQ " TQ_VERSION);
   const time_t now = time(nullptr);
   char date[32];
   put("%%CreationDate: ", ctime_r(&now, date));

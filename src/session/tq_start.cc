@@ -12,6 +12,7 @@
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
+#include "core/tq_version.h"
 #include "distributed/tq_daemon.h"
 #include "distributed/tq_distributed.h"
 #include "graphics/tq_window_system.h"
@@ -117,7 +118,7 @@ static void print_host(c_file_unit* out) {
 
 static void print_banner(c_file_unit* err) {
   for (const char* line :
-       {"", "Tanqor Language 0.79a (linux x86_64 m64)", "",
+       {"", "Tanqor Language " TQ_VERSION " (linux x86_64 m64)", "",
         "If this program is older than 3-6 months, consider downloading a newer version.", "", "", ""})
     err->write_nl(line);
 }

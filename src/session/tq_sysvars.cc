@@ -2,6 +2,7 @@
 #include <bit>
 #include <cmath>
 
+#include "core/tq_version.h"
 #include "session/tq_fields.h"
 #include "session/tq_system.h"
 
@@ -139,7 +140,7 @@ void c_session::add_sysvars() {
   c_fields version;
   version.add("NAME", "TQ").add("ARCH", "x86_64").add("OS", "linux").add("OS_FAMILY", "unix").add("OS_NAME", "linux");
   version.add("RELEASE", "7.0").add("BUILD_DATE", "Sep 3 2009").add("MEMORY_BITS", 64).add("FILE_OFFSET_BITS", 64);
-  version.add("TQ_RELEASE", "0.79a");
+  version.add("TQ_RELEASE", TQ_VERSION);
   add_sysvar("VERSION", version);
 
   c_fields values;

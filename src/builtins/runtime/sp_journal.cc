@@ -1,6 +1,7 @@
 // JOURNAL: keeps a file of what is typed and printed, which can be run again as a batch file.
 #include "core/tq_clock.h"
 #include "core/tq_osdep.h"
+#include "core/tq_version.h"
 #include "io/tq_io.h"
 #include "builtins/tq_args.h"
 #include "session/tq_system.h"
@@ -13,7 +14,8 @@ static void start_journal(c_session* session, const std::string& name) {
   unit->open(name.empty() ? "tqsave.pro" : name, c_file_unit::file_write);  // the last journal may have been run again
   unit->width = session->get_file_unit(-2)->width + 1;  // for the ";" before printed lines
   for (const std::string& line :
-       {std::string("; Tanqor Language 0.79a (linux x86_64 m64 f64)  "), "; Working directory: " + c_osdep::getcwd(),
+       {std::string("; Tanqor Language " TQ_VERSION " (linux x86_64 m64 f64)  "),
+        "; Working directory: " + c_osdep::getcwd(),
         "; Date: " + c_clock::date(), std::string(";")})
     unit->write_nl(line);
   c_file_unit::set_journal(unit);
