@@ -93,10 +93,10 @@ TQ_LAPACK_PAIR(sytrd, hetrd) TQ_LAPACK_PAIR(orgtr, ungtr) TQ_LAPACK(steqr)
 #undef TQ_LAPACK_ROUTINE
 
 // Adds factor * a * b to c. Matrices lie column after column, but a with `turned` row after row. a has m rows and k
-// columns, b has n columns.
+// columns, b has n columns. Threads wait for each other once only, so that they help with an eighth of the usual work.
 template <class T>
 void add_product(bool turned, int m, int n, int k, T factor, const T* a, const T* b, T* c) {
-  prepare_blas(double(m) * n * k);
+  prepare_blas(8.0 * m * n * k);
   const CBLAS_TRANSPOSE turn = turned ? CblasTrans : CblasNoTrans;
   const int rows = turned ? k : m, columns = turned ? m : k;
   const T one = 1;
