@@ -5,6 +5,7 @@
 #include <cfenv>
 #include <complex>
 #include <limits>
+#include "builtins/tq_wide.h"
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
 
@@ -76,7 +77,9 @@ void fold_lines(const s_lines& l, const T* v, F done) {
   };
   run_blocks(l.outer * groups, int32_t(1 + 16384 / group_size), int32_t(2 + 200000 / group_size),
              [&](int32_t, int32_t first, int32_t count) {
-               for (int32_t k = 0; k < count; ++k) fold_group(first + k);
+               run_vectors([&] {
+                 for (int32_t k = 0; k < count; ++k) fold_group(first + k);
+               });
              });
 }
 
