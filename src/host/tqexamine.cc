@@ -175,13 +175,15 @@ static bool is_hdf_sound(const char* name) {
   return true;
 }
 
-// One value, or all where damage can show late, in compressed data.
+// One value, or all where damage can show late, in compressed data. Deflated ones can do no harm, and many files are
+// full of them.
 static void read_values(int32 set, int32 rank, int32* dims) {
   int32 start[H4_MAX_VAR_DIMS] = {};
   int64_t n = 1;
   for (int32 i = 0; i < rank && n <= int64_t(max_values); ++i) n *= std::max(dims[i], 1);
   comp_coder_t coder = COMP_CODE_NONE;
-  if (SDgetcomptype(set, &coder) == FAIL || coder == COMP_CODE_NONE || n > int64_t(max_values)) {
+  const bool is_safe = SDgetcomptype(set, &coder) == FAIL || coder == COMP_CODE_NONE || coder == COMP_CODE_DEFLATE;
+  if (is_safe || n > int64_t(max_values)) {
     std::fill_n(dims, rank, 1);
     n = 1;
   }
