@@ -34,6 +34,11 @@ int32_t int_arg(const s_arg& a, int i, int32_t otherwise) { return i < a.count ?
 int64_t long64_arg(const s_arg& a, int i) { return number_of<int64_t>(a.args[i], s_arg::pos(i)); }
 double double_arg(const s_arg& a, int i) { return number_of<double>(a.args[i], s_arg::pos(i)); }
 const std::string& text_arg(const s_arg& a, int i) { return text_of(a.args[i], s_arg::pos(i)); }
+const std::string& name_arg(const s_arg& a, int i) {
+  const std::string& name = text_arg(a, i);
+  if (name.empty()) throw c_error(err_empty_string, s_arg::pos(i));
+  return name;
+}
 
 int32_t int_key(const s_arg& a, int key, int32_t otherwise) {
   return a.key(key) ? int_of(a.key(key), s_arg::key_pos(key)) : otherwise;
@@ -43,6 +48,27 @@ double double_key(const s_arg& a, int key, double otherwise) {
 }
 std::string text_key(const s_arg& a, int key, const std::string& otherwise) {
   return a.key(key) ? text_of(a.key(key), s_arg::key_pos(key)) : otherwise;
+}
+int32_t int_key(const s_arg& a, int key, int32_t otherwise, int32_t low, int32_t high) {
+  const int32_t n = int_key(a, key, otherwise);
+  if (a.key(key) && (n < low || n > high)) throw c_error(err_range, s_arg::key_pos(key));
+  return n;
+}
+
+const c_data* list_key(const s_arg& a, int key, int n) {
+  const c_data* const v = a.key(key);
+  if (!v) return nullptr;
+  v->check_array(s_arg::key_pos(key));
+  v->check_numstr(s_arg::key_pos(key));
+  v->check_size(n, s_arg::key_pos(key));
+  return v;
+}
+const c_data* numbers_key(const s_arg& a, int key, int n) {
+  if (const c_data* const v = a.key(key)) {
+    v->check_array(s_arg::key_pos(key));
+    v->check_num(s_arg::key_pos(key));
+  }
+  return list_key(a, key, n);
 }
 
 int chosen_key(const s_arg& a, std::initializer_list<int> group) {

@@ -31,11 +31,18 @@ int32_t int_arg(const s_arg& a, int i, int32_t otherwise);  // which is taken wh
 int64_t long64_arg(const s_arg& a, int i);
 double double_arg(const s_arg& a, int i);
 const std::string& text_arg(const s_arg& a, int i);
+const std::string& name_arg(const s_arg& a, int i);  // a text that is not empty
 
 // Scalar keywords, and what is taken where the caller gives none: int_key(a, k_dimension, 0).
 int32_t int_key(const s_arg& a, int key, int32_t otherwise);
 double double_key(const s_arg& a, int key, double otherwise);
 std::string text_key(const s_arg& a, int key, const std::string& otherwise = "");
+int32_t int_key(const s_arg& a, int key, int32_t otherwise, int32_t low, int32_t high);  // from low to high
+
+// A keyword with an array of exactly n elements, for numbers_of, or null where the caller gives none. Texts that hold
+// numbers will do; numbers_key refuses them.
+const c_data* list_key(const s_arg& a, int key, int n);
+const c_data* numbers_key(const s_arg& a, int key, int n);
 
 // The one keyword of the group that is set, or -1. Several exclude each other.
 int chosen_key(const s_arg& a, std::initializer_list<int> group);

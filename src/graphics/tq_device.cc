@@ -47,9 +47,9 @@ void c_device::set_size(int width, int height) {
 }
 
 void c_device::param(e_key key, c_data* value) {
-  if (key == GET_DECOMPOSED) value->set_i4(m_decomposed);
-  if (key == GET_VISUAL_DEPTH) value->set_i4(24);
-  if (key == GET_VISUAL_NAME) value->set_sg("TrueColor");
+  if (key == device_key::get_decomposed) value->set_i4(m_decomposed);
+  if (key == device_key::get_visual_depth) value->set_i4(24);
+  if (key == device_key::get_visual_name) value->set_sg("TrueColor");
 }
 
 void c_device::get_image(int, int, int, int, int, int, uint8_t*) { throw c_error(err_device_operation); }

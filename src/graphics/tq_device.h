@@ -16,6 +16,16 @@ namespace tq {
 
 class c_plot_data;
 
+// The keywords of DEVICE, for TQ_KEYWORDS. A device knows them by their places in the list.
+#define TQ_DEVICE_KEYWORDS \
+  bits, centimeters, close_file, color, copy, decomposed, encapsulated, filename, get_decomposed, \
+  get_graphics_function, get_screen_size, get_visual_depth, get_visual_name, get_window_position, inches, landscape, \
+  portrait, retain, set_graphics_function, set_resolution, true_color, window_state, xoffset, xsize, yoffset, ysize, \
+  z_buffering
+namespace device_key {
+enum e_key : int { TQ_DEVICE_KEYWORDS };
+}
+
 struct s_rgb {
   uint8_t red, green, blue;
 };
@@ -62,13 +72,7 @@ public:
   enum e_erase { ERASE_ALL = 0, ERASE_REGION = 1 };
   enum e_fill { FILL_FLAT = 0, FILL_SHADED = 1 };  // in the background colour with edges; in a grey of its orientation
   enum e_plane { PLANE_XY = 0, PLANE_XZ = 1 };     // in which text lies
-  // Settings of DEVICE by the place of the keyword in its list.
-  enum e_key {
-    BITS, CENTIMETERS, CLOSE_FILE, COLOR, COPY, DECOMPOSED, ENCAPSULATED, FILENAME, GET_DECOMPOSED,
-    GET_GRAPHICS_FUNCTION, GET_SCREEN_SIZE, GET_VISUAL_DEPTH, GET_VISUAL_NAME, GET_WINDOW_POSITION, INCHES, LANDSCAPE,
-    PORTRAIT, RETAIN, SET_GRAPHICS_FUNCTION, SET_RESOLUTION, TRUE_COLOR, WINDOW_STATE, XOFFSET, XSIZE, YOFFSET, YSIZE,
-    Z_BUFFERING
-  };
+  using e_key = device_key::e_key;
 
   // One table for all devices. Entries change through set_lut.
   static uint8_t ms_r[256], ms_g[256], ms_b[256];

@@ -118,7 +118,7 @@ void c_device_ps::end_file() {
 }
 
 void c_device_ps::param(e_key key, c_data* value) {
-  if (key != ENCAPSULATED) return c_page_device::param(key, value);
+  if (key != device_key::encapsulated) return c_page_device::param(key, value);
   close();
   m_next.encapsulated = c_data::key_set(value);
 }

@@ -270,10 +270,10 @@ void c_device_xwin::copy(c_data* value) {
   const int n = std::min(value->nelem(), 7);
   c_data::cvt(n, value->type, int(value->kind), value->data(), c_data::LONG, 0, v);
   const bool is_large = std::any_of(v, v + 6, [](int coordinate) { return std::abs(int64_t(coordinate)) > 32767; });
-  if (v[2] < 1 || v[3] < 1 || is_large) throw c_error(err_range, s_arg::key_pos(COPY));
+  if (v[2] < 1 || v[3] < 1 || is_large) throw c_error(err_range, s_arg::key_pos(device_key::copy));
   init();
   c_drawable* const source = n > 6 ? drawables().get(v[6]) : drawables().get();
-  if (!source) throw c_error(err_range, s_arg::key_pos(COPY));
+  if (!source) throw c_error(err_range, s_arg::key_pos(device_key::copy));
   const auto [x, y, width, height, to_x, to_y] = std::tie(v[0], v[1], v[2], v[3], v[4], v[5]);
   m_canvas->copy(*source->image, x, source->ylen() - height - y, width, height, to_x, m_y_size - height - to_y);
   fini();
@@ -281,7 +281,7 @@ void c_device_xwin::copy(c_data* value) {
 
 void c_device_xwin::set_function(c_data* value) {
   const int function = value->cvt_i4();
-  if (function < 0 || function > 15) throw c_error(err_range, s_arg::key_pos(SET_GRAPHICS_FUNCTION));
+  if (function < 0 || function > 15) throw c_error(err_range, s_arg::key_pos(device_key::set_graphics_function));
   m_function = function;
 }
 
@@ -296,15 +296,15 @@ static void put_pair(c_data* out, int first, int second) {
 
 void c_device_xwin::param(e_key key, c_data* value) {
   switch (key) {
-    case COPY: return copy(value);
-    case DECOMPOSED: m_decomposed = c_data::key_set(value); return;
-    case GET_GRAPHICS_FUNCTION: return value->set_i4(m_function);
-    case SET_GRAPHICS_FUNCTION: return set_function(value);
-    case GET_SCREEN_SIZE: {
+    case device_key::copy: return copy(value);
+    case device_key::decomposed: m_decomposed = c_data::key_set(value); return;
+    case device_key::get_graphics_function: return value->set_i4(m_function);
+    case device_key::set_graphics_function: return set_function(value);
+    case device_key::get_screen_size: {
       const c_window_system& windows = c_window_system::open();
       return put_pair(value, windows.screen_width, windows.screen_height);
     }
-    case GET_WINDOW_POSITION: {
+    case device_key::get_window_position: {
       c_drawable& drawable = *drawables().get();
       if (drawable.kind != c_drawable::window) return put_pair(value, 0, 0);
       const s_pixel corner = drawable.position();

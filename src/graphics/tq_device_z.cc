@@ -110,9 +110,9 @@ void c_device_z::set_defaults() {
 }
 
 void c_device_z::param(e_key key, c_data* value) {
-  if (key == DECOMPOSED) m_decomposed = value->key_set();
-  else if (key == SET_RESOLUTION) set_resolution(value);
-  else if (key == Z_BUFFERING) {
+  if (key == device_key::decomposed) m_decomposed = value->key_set();
+  else if (key == device_key::set_resolution) set_resolution(value);
+  else if (key == device_key::z_buffering) {
     value->check_scalar(s_arg::key_pos(key));
     value->check_num(s_arg::key_pos(key));
     if (!value->is_zero()) throw c_error(err_not_implemented, "z-buffering");
@@ -121,10 +121,10 @@ void c_device_z::param(e_key key, c_data* value) {
 }
 
 void c_device_z::set_resolution(c_data* value) {
-  value->check_size(2, s_arg::key_pos(SET_RESOLUTION));
+  value->check_size(2, s_arg::key_pos(device_key::set_resolution));
   int32_t size[2];
   c_data::cvt(2, value->type, 0, value->data(), c_data::LONG, 0, size);
-  if (size[0] < 1 || size[1] < 1) throw c_error(err_range, s_arg::key_pos(SET_RESOLUTION));
+  if (size[0] < 1 || size[1] < 1) throw c_error(err_range, s_arg::key_pos(device_key::set_resolution));
   if (3 * int64_t(size[0]) * size[1] > INT32_MAX) throw c_error(err_too_many_elements);  // for the array of TVRD
   set_size(size[0], size[1]);
   m_raster = {};

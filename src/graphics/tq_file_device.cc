@@ -77,15 +77,16 @@ void c_file_device::param(e_key key, c_data* value) {
     if (!good) throw c_error(err_range);
   };
   switch (key) {
-    case CENTIMETERS: m_next.inches = !is_set; break;
-    case CLOSE_FILE: close(); break;
-    case DECOMPOSED: m_decomposed = is_set; break;
-    case INCHES: m_next.inches = is_set; break;
-    case LANDSCAPE: case PORTRAIT: m_page.landscape = m_next.landscape = is_set == (key == LANDSCAPE); break;
-    case XOFFSET: m_next.xoffset = page_value(value); break;
-    case YOFFSET: m_next.yoffset = page_value(value); break;
-    case XSIZE: set_size(m_next.xsize, 7); break;
-    case YSIZE: set_size(m_next.ysize, 5); break;
+    case device_key::centimeters: m_next.inches = !is_set; break;
+    case device_key::close_file: close(); break;
+    case device_key::decomposed: m_decomposed = is_set; break;
+    case device_key::inches: m_next.inches = is_set; break;
+    case device_key::landscape: m_page.landscape = m_next.landscape = is_set; break;
+    case device_key::portrait: m_page.landscape = m_next.landscape = !is_set; break;
+    case device_key::xoffset: m_next.xoffset = page_value(value); break;
+    case device_key::yoffset: m_next.yoffset = page_value(value); break;
+    case device_key::xsize: set_size(m_next.xsize, 7); break;
+    case device_key::ysize: set_size(m_next.ysize, 5); break;
     default: c_device::param(key, value);
   }
   if (!m_unit.is_open()) measure_page();

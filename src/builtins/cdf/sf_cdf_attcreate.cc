@@ -7,7 +7,7 @@ TQ_KEYWORDS(sf_cdf_attcreate, global_scope, variable_scope);
 
 void sf_cdf_attcreate(const s_arg& a) {
   c_cdf::check_id_type(a);
-  const std::string& name = c_cdf::name_arg(a, 1);
+  const std::string& name = name_arg(a, 1);
   c_cdf_file& file = c_cdf::check_id(a);
   const bool is_global = chosen_key(a, {k_global_scope, k_variable_scope}) != k_variable_scope;
   a.result->set_i4(file.add_attribute(name, is_global));
@@ -32,7 +32,7 @@ void sf_cdf_attexists(const s_arg& a) {
 
 void sf_cdf_attnum(const s_arg& a) {
   c_cdf::check_id_type(a);
-  c_cdf::name_arg(a, 1);
+  name_arg(a, 1);
   a.result->set_i4(c_cdf::attnum(c_cdf::check_id(a), a.args[1]));
 }
 
@@ -50,7 +50,7 @@ void sp_cdf_attinq(const s_arg& a) {
 void sp_cdf_attrename(const s_arg& a) {
   c_cdf::check_id_type(a);
   a.args[1]->check_scalar(s_arg::pos(1));
-  const std::string& name = c_cdf::name_arg(a, 2);
+  const std::string& name = name_arg(a, 2);
   c_cdf_file& file = c_cdf::check_id(a);
   file.rename_attribute(c_cdf::attnum(file, a.args[1]), name);
 }

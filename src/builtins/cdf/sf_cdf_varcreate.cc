@@ -46,7 +46,7 @@ static std::vector<bool> variances(const s_arg& a, size_t n_dims) {
 void sf_cdf_varcreate(const s_arg& a) {
   c_cdf::check_id_type(a);
   s_cdf_variable v;
-  v.name = c_cdf::name_arg(a, 1);
+  v.name = name_arg(a, 1);
   c_cdf_file& file = c_cdf::check_id(a);
 
   v.rec_varies = chosen_key(a, {k_rec_vary, k_rec_novary}) != k_rec_novary;

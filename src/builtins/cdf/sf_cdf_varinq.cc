@@ -31,7 +31,7 @@ void sf_cdf_varinq(const s_arg& a) {
 
 void sf_cdf_varnum(const s_arg& a) {
   c_cdf::check_id_type(a);
-  c_cdf::name_arg(a, 1);
+  name_arg(a, 1);
   const auto [kind, number] = c_cdf::varnum(c_cdf::check_id(a), a.args[1], nullptr);
   c_data is_z;
   is_z.set_i2(kind == cdf_z);
@@ -50,7 +50,7 @@ void sp_cdf_vardelete(const s_arg& a) {
 void sp_cdf_varrename(const s_arg& a) {
   c_cdf::check_id_type(a);
   a.args[1]->check_scalar(s_arg::pos(1));
-  const std::string& name = c_cdf::name_arg(a, 2);
+  const std::string& name = name_arg(a, 2);
   c_cdf_file& file = c_cdf::check_id(a);
   const auto [kind, number] = c_cdf::varnum(file, a.args[1], a.key(sp_cdf_varrename_key::k_zvariable));
   file.rename_variable(kind, number, name);

@@ -9,10 +9,7 @@ TQ_KEYWORDS(sp_cdf_compression, get_compression, get_gzip_level, get_var_compres
 // What a pair of SET keywords asks for; type none when neither is given.
 static s_cdf_compression compression_keys(const s_arg& a, int type_key, int level_key) {
   s_cdf_compression how;
-  if (a.key(level_key)) {
-    how = {s_cdf_compression::gzip, int_key(a, level_key, 0)};
-    if (how.level < 1 || how.level > 9) throw c_error(err_range, s_arg::key_pos(level_key));
-  }
+  if (a.key(level_key)) how = {s_cdf_compression::gzip, int_key(a, level_key, 0, 1, 9)};
   if (!a.key(type_key)) return how;
   how.type = int_key(a, type_key, 0);
   if (how.type == s_cdf_compression::gzip) {

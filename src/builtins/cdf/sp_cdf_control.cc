@@ -30,9 +30,7 @@ private:
   template <class F>
   void set(int key, int32_t least, F&& f, int32_t most = INT32_MAX) {
     if (!m_a.key(key)) return;
-    const int32_t value = int_key(m_a, key, 0);
-    if (value < least || value > most) throw c_error(err_range, s_arg::key_pos(key));
-    f(value);
+    f(int_key(m_a, key, 0, least, most));
   }
   // Calls f with the variable of a GET keyword that is given.
   template <class F>

@@ -23,11 +23,7 @@ static void check_epoch(const s_arg& a, c_data::e_type t) {
 
 // ---- texts ----
 
-static int form_key(const s_arg& a, int key) {
-  const int32_t form = int_key(a, key, 0);
-  if (form < 0 || form >= cdf_epoch_forms) throw c_error(err_range, s_arg::key_pos(key));
-  return form;
-}
+static int form_key(const s_arg& a, int key) { return int_key(a, key, 0, 0, cdf_epoch_forms - 1); }
 
 void sf_cdf_encode_epoch(const s_arg& a) {
   check_epoch(a, c_data::DOUBLE);

@@ -107,12 +107,6 @@ c_cdf_file& c_cdf::check_attribute(const s_arg& a, int n_scalars) {
   return check_id(a);
 }
 
-const std::string& c_cdf::name_arg(const s_arg& a, int i) {
-  const std::string& name = text_arg(a, i);
-  if (name.empty()) throw c_error(err_empty_string, s_arg::pos(i));
-  return name;
-}
-
 std::string c_cdf::file_arg(const s_arg& a) {
   std::string name = name_arg(a, 0);
   if (name.size() > 4 && !strcasecmp(name.c_str() + name.size() - 4, ".cdf")) name.resize(name.size() - 4);

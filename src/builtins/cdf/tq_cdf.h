@@ -43,8 +43,7 @@ public:
   static c_cdf_file& check_id(const s_arg& a);
   // The same for routines whose second argument, and third if there is one, is a scalar that names an attribute's part.
   static c_cdf_file& check_attribute(const s_arg& a, int n_scalars = 2);
-  static const std::string& name_arg(const s_arg& a, int i);  // not empty
-  static std::string file_arg(const s_arg& a);                // without the extension
+  static std::string file_arg(const s_arg& a);  // without the extension
   static int attnum(const c_cdf_file& file, const c_data* v);
   struct s_variable {
     e_cdf_kind kind = cdf_r;

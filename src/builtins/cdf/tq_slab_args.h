@@ -34,10 +34,8 @@ private:
 
   // False when the keyword is not given, or the variable has no dimensions.
   bool read(int key, std::vector<int64_t>& numbers) const {
-    const c_data* k = m_a.key(key);
-    if (!k || m_v.dims.empty()) return false;
-    k->check_def(s_arg::key_pos(key));
-    k->check_size(int(m_v.dims.size()), s_arg::key_pos(key));
+    const c_data* k = m_v.dims.empty() ? nullptr : list_key(m_a, key, int(m_v.dims.size()));
+    if (!k) return false;
     numbers = c_cdf::reordered(m_file, numbers_of<int64_t>(k));
     return true;
   }

@@ -10,8 +10,7 @@ TQ_KEYWORDS(sf_dtq_slave__init, host, port);
 void sf_dtq_slave__init(const s_arg& a) {
   uint32_t& slave = slave_arg(a);
   std::string host = text_key(a, k_host);
-  const int port = int_key(a, k_port, std::stoi(dtq_default_port));
-  if (port < 1 || port > 65535) throw c_error(err_range, s_arg::key_pos(k_port));
+  const int port = int_key(a, k_port, std::stoi(dtq_default_port), 1, 65535);
   if (host.empty()) host = master_of(a).find_host();
   slave = master_of(a).add_slave(host, port);
   a.result->set_i4(1);

@@ -24,8 +24,7 @@ static c_data::e_type wanted_type(const s_arg& a) {
     ++chosen;
   }
   if (a.key(k_type)) {
-    const int32_t n = int_key(a, k_type, 0);
-    if (n < 0 || n > 15) throw c_error(err_range, s_arg::key_pos(k_type));
+    const int32_t n = int_key(a, k_type, 0, 0, 15);
     if (n > 0) type = c_data::get_type_public(n);
     ++chosen;
   } else if (a.key(k_value) && !chosen) {

@@ -3,12 +3,8 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_axis, charsize, color, linestyle, save, subtitle, t3d, thick, ticklen, xaxis, xcharsize, xcharthick,
-            xfont, xgridstyle, xlog, xmargin, xminor, xrange, xstyle, xtick_get, xtickformat, xticklen, xtickname,
-            xticks, xtickv, xtitle, xtype, yaxis, ycharsize, ycharthick, yfont, ygridstyle, ylog, ymargin, yminor,
-            yrange, ystyle, ytick_get, ytickformat, yticklen, ytickname, yticks, ytickv, ytitle, ytype, zaxis,
-            zcharsize, zcharthick, zfont, zgridstyle, zlog, zmargin, zminor, zrange, zstyle, ztick_get, ztickformat,
-            zticklen, ztickname, zticks, ztickv, ztitle, ztype);
+TQ_KEYWORDS(sp_axis, charsize, color, linestyle, save, subtitle, t3d, thick, ticklen, xaxis, TQ_AXIS_KEYWORDS(x), yaxis,
+            TQ_AXIS_KEYWORDS(y), zaxis, TQ_AXIS_KEYWORDS(z));
 
 void sp_axis(const s_arg& a) {
   c_plot_call call(a);

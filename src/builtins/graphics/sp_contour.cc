@@ -5,13 +5,8 @@
 namespace tq {
 
 TQ_KEYWORDS(sp_contour, background, c_colors, charsize, clear, color, data, device, linestyle, nlevels, noclip, nodata,
-            noerase, normal, position, subtitle, t3d, thick, ticklen, title,
-            xcharsize, xcharthick, xfont, xgridstyle, xlog, xmargin, xminor, xrange, xstyle, xtick_get, xtickformat,
-            xticklen, xtickname, xticks, xtickv, xtitle, xtype,
-            ycharsize, ycharthick, yfont, ygridstyle, ylog, ymargin, yminor, yrange, ystyle, ytick_get, ytickformat,
-            yticklen, ytickname, yticks, ytickv, ytitle, ytype,
-            zcharsize, zcharthick, zfont, zgridstyle, zlog, zmargin, zminor, zrange, zstyle, ztick_get, ztickformat,
-            zticklen, ztickname, zticks, ztickv, ztitle, ztype, zvalue);
+            noerase, normal, position, subtitle, t3d, thick, ticklen, title, TQ_AXIS_KEYWORDS(x), TQ_AXIS_KEYWORDS(y),
+            TQ_AXIS_KEYWORDS(z), zvalue);
 
 namespace {
 

@@ -5,15 +5,11 @@
 
 namespace tq {
 
-TQ_KEYWORDS(sp_device, bits, centimeters, close_file, color, copy, decomposed, encapsulated, filename, get_decomposed,
-            get_graphics_function, get_screen_size, get_visual_depth, get_visual_name, get_window_position, inches,
-            landscape, portrait, retain, set_graphics_function, set_resolution, true_color, window_state, xoffset,
-            xsize, yoffset, ysize, z_buffering);
-static_assert(int(k_z_buffering) == c_device::Z_BUFFERING);  // c_device::e_key has the order of the list
+TQ_KEYWORDS(sp_device, TQ_DEVICE_KEYWORDS);
 
 // 1 for each window or pixmap that there is.
 static void window_state(const s_arg& a) {
-  c_data* out = a.key(c_device::WINDOW_STATE);
+  c_data* out = a.key(device_key::window_state);
   if (!out) return;
   constexpr int n = 65;
   c_data state;
@@ -23,36 +19,36 @@ static void window_state(const s_arg& a) {
 }
 
 static void copy(const s_arg& a, c_device& device) {
-  c_data* areas = a.key(c_device::COPY);
+  c_data* areas = a.key(device_key::copy);
   if (!areas) return;
-  const int position = s_arg::key_pos(c_device::COPY);
+  const int position = s_arg::key_pos(device_key::copy);
   areas->check_array(position);
   areas->check_pod(position);
   if (areas->nelem() < 6 || areas->nelem() > 7) throw c_error(err_invalid_size, position, areas->nelem());
-  device.param(c_device::COPY, areas);
+  device.param(device_key::copy, areas);
 }
 
 void sp_device(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   copy(a, device);
-  device.m_filename = text_key(a, c_device::FILENAME, device.m_filename);
+  device.m_filename = text_key(a, device_key::filename, device.m_filename);
   for (const c_device::e_key key :
-       {c_device::GET_GRAPHICS_FUNCTION, c_device::GET_DECOMPOSED, c_device::GET_SCREEN_SIZE,
-        c_device::GET_WINDOW_POSITION, c_device::GET_VISUAL_DEPTH, c_device::GET_VISUAL_NAME})
+       {device_key::get_graphics_function, device_key::get_decomposed, device_key::get_screen_size,
+        device_key::get_window_position, device_key::get_visual_depth, device_key::get_visual_name})
     if (a.key(key)) device.param(key, a.key(key));
   window_state(a);
-  if (a.key_set(c_device::CLOSE_FILE)) device.param(c_device::CLOSE_FILE, nullptr);
+  if (a.key_set(device_key::close_file)) device.param(device_key::close_file, nullptr);
   for (const c_device::e_key key :
-       {c_device::DECOMPOSED, c_device::ENCAPSULATED, c_device::CENTIMETERS, c_device::INCHES, c_device::RETAIN,
-        c_device::LANDSCAPE, c_device::PORTRAIT, c_device::XOFFSET, c_device::YOFFSET, c_device::XSIZE, c_device::YSIZE,
-        c_device::SET_GRAPHICS_FUNCTION}) {
+       {device_key::decomposed, device_key::encapsulated, device_key::centimeters, device_key::inches,
+        device_key::retain, device_key::landscape, device_key::portrait, device_key::xoffset, device_key::yoffset,
+        device_key::xsize, device_key::ysize, device_key::set_graphics_function}) {
     c_data* value = a.key(key);
     if (!value) continue;
     value->check_scalar(s_arg::key_pos(key));
     value->check_num(s_arg::key_pos(key));
     device.param(key, value);
   }
-  for (const c_device::e_key key : {c_device::SET_RESOLUTION, c_device::Z_BUFFERING})
+  for (const c_device::e_key key : {device_key::set_resolution, device_key::z_buffering})
     if (a.key(key)) device.param(key, a.key(key));
 }
 

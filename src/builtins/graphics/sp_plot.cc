@@ -6,12 +6,8 @@
 namespace tq {
 
 TQ_KEYWORDS(sp_plot, background, charsize, clip, color, data, device, linestyle, noclip, nodata, noerase, normal, polar,
-            position, psym, subtitle, symsize, t3d, thick, ticklen, title, xcharsize, xcharthick, xfont, xgridstyle,
-            xlog, xmargin, xminor, xrange, xstyle, xtick_get, xtickformat, xticklen, xtickname, xticks, xtickv, xtitle,
-            xtype, ycharsize, ycharthick, yfont, ygridstyle, ylog, ymargin, yminor, ynozero, yrange, ystyle, ytick_get,
-            ytickformat, yticklen, ytickname, yticks, ytickv, ytitle, ytype, zcharsize, zcharthick, zfont, zgridstyle,
-            zlog, zmargin, zminor, zrange, zstyle, ztick_get, ztickformat, zticklen, ztickname, zticks, ztickv, ztitle,
-            ztype, zvalue);
+            position, psym, subtitle, symsize, t3d, thick, ticklen, title, TQ_AXIS_KEYWORDS(x),
+            TQ_AXIS_KEYWORDS(y, ynozero), TQ_AXIS_KEYWORDS(z), zvalue);
 
 // Without a finite value the axis goes from 0 to 1. Given ticks widen the range themselves.
 static void set_range(c_plot_call& call, c_device::e_axis axis, const c_data& v, bool from_zero) {

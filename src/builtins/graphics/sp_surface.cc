@@ -6,15 +6,10 @@
 
 namespace tq {
 
-// clang-format off
 #define SURFACE_KEYWORDS \
   ax, az, background, bottom, charsize, clear, color, data, device, lego, linestyle, nodata, noerase, normal, \
-  position, save, subtitle, t3d, thick, ticklen, title, xcharsize, xcharthick, xfont, xgridstyle, xlog, \
-  xmargin, xminor, xrange, xstyle, xtick_get, xtickformat, xticklen, xtickname, xticks, xtickv, xtitle, xtype, \
-  ycharsize, ycharthick, yfont, ygridstyle, ylog, ymargin, yminor, yrange, ystyle, ytick_get, ytickformat, \
-  yticklen, ytickname, yticks, ytickv, ytitle, ytype, zaxis, zcharsize, zcharthick, zfont, zgridstyle, zlog, \
-  zmargin, zminor, zrange, zstyle, ztick_get, ztickformat, zticklen, ztickname, zticks, ztickv, ztitle, ztype
-// clang-format on
+  position, save, subtitle, t3d, thick, ticklen, title, TQ_AXIS_KEYWORDS(x), TQ_AXIS_KEYWORDS(y), zaxis, \
+  TQ_AXIS_KEYWORDS(z)
 TQ_KEYWORDS(sp_surface, SURFACE_KEYWORDS);
 TQ_KEYWORDS(sp_shade_surf, SURFACE_KEYWORDS);
 

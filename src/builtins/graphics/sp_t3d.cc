@@ -16,13 +16,9 @@ static double* matrix() { return sysvar<double>("P", "T"); }
 
 // The n numbers of a keyword; false when it isn't given.
 static bool read_numbers(const s_arg& a, int key, int n, double* v) {
-  const c_data* value = a.key(key);
-  if (!value) return false;
-  value->check_array(s_arg::key_pos(key));
-  value->check_numstr(s_arg::key_pos(key));
-  value->check_size(n, s_arg::key_pos(key));
-  c_data::cvt(n, value->type, 0, value->data(), c_data::DOUBLE, 0, v);
-  return true;
+  const c_data* value = list_key(a, key, n);
+  if (value) c_data::cvt(n, value->type, 0, value->data(), c_data::DOUBLE, 0, v);
+  return value;
 }
 
 static void read_start(const s_arg& a, c_plot_t3d& t) {

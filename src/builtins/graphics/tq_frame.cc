@@ -51,10 +51,8 @@ bool c_named_keys::read(const std::string& name, int& v) const {
 }
 
 bool c_named_keys::read(const std::string& name, int& v, int low, int high) const {
-  int given;
-  if (!read(name, given)) return false;
-  if (given < low || given > high) throw c_error(err_range, pos(name));
-  v = given;
+  if (!get(name)) return false;
+  v = int_key(m_arg, place(name), v, low, high);
   return true;
 }
 
@@ -82,11 +80,8 @@ bool c_named_keys::read_first(const std::string& name, double& v) const {
 bool c_named_keys::read_first(const std::string& name, std::string& v) const { return read_list(name, &v, 1); }
 
 bool c_named_keys::read_pair(const std::string& name, double* v) const {
-  const c_data* value = get(name);
-  if (!value) return false;
-  value->check_array(pos(name));
-  value->check_size(2, pos(name));
-  convert(*value, 2, c_data::DOUBLE, v);
+  if (!get(name)) return false;
+  convert(*list_key(m_arg, place(name), 2), 2, c_data::DOUBLE, v);
   return true;
 }
 

@@ -20,6 +20,13 @@
 
 namespace tq {
 
+// The keywords of the axis x, y or z, for TQ_KEYWORDS. What else begins with its letter stands between MINOR and RANGE:
+// TQ_AXIS_KEYWORDS(y, ynozero).
+#define TQ_AXIS_KEYWORDS(axis, ...) \
+  axis##charsize, axis##charthick, axis##font, axis##gridstyle, axis##log, axis##margin, axis##minor, \
+  __VA_OPT__(__VA_ARGS__,) axis##range, axis##style, axis##tick_get, axis##tickformat, axis##ticklen, axis##tickname, \
+  axis##ticks, axis##tickv, axis##title, axis##type
+
 // Keywords by name, as the routine's own list has them, so that one reader serves routines whose lists differ. What the
 // list lacks, what isn't given and what has no value counts as absent: read() then returns false and changes nothing.
 // Errors name the keyword.

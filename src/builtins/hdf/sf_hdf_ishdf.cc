@@ -13,7 +13,7 @@ void sf_hdf_pro2hdftype(const s_arg& a) {
   a.result->set_i4(code < 0 || code > 15 ? 0 : c_hdf4::hdftype(c_data::ms_tqtypes[code]));
 }
 
-void sf_hdf_ishdf(const s_arg& a) { a.result->set_i2(int16_t(Hishdf(c_hdf4::name_arg(a, 0).c_str()))); }
+void sf_hdf_ishdf(const s_arg& a) { a.result->set_i2(int16_t(Hishdf(name_arg(a, 0).c_str()))); }
 
 void sf_hdf_sd_idtoref(const s_arg& a) { a.result->set_i4(SDidtoref(c_hdf4::id_arg(a))); }
 
@@ -23,7 +23,7 @@ void sf_hdf_sd_nametoindex(const s_arg& a) {
   const int32 id = c_hdf4::id_arg(a);
   text_arg(a, 1);
   c_hdf4::check_id(id);
-  a.result->set_i4(SDnametoindex(id, c_hdf4::name_arg(a, 1).c_str()));
+  a.result->set_i4(SDnametoindex(id, name_arg(a, 1).c_str()));
 }
 
 void sf_hdf_sd_reftoindex(const s_arg& a) {

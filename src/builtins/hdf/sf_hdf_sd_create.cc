@@ -15,7 +15,7 @@ void sf_hdf_sd_create(const s_arg& a) {
   const c_data* extents = a.args[2];
   extents->check_def(s_arg::pos(2));
   extents->check_numstr(s_arg::pos(2));
-  const std::string& name = c_hdf4::name_arg(a, 1);
+  const std::string& name = name_arg(a, 1);
   c_hdf4::check_writing(c_hdf4::check_id(id));
   if (extents->nelem() > H4_MAX_VAR_DIMS) throw c_error(err_too_many_dims, s_arg::pos(2));
   std::vector<int32> dims = numbers_of<int32>(extents);
@@ -42,8 +42,7 @@ void sf_hdf_sd_select(const s_arg& a) {
 void sp_hdf_sd_endaccess(const s_arg& a) { c_hdf4::check(SDendaccess(s_hdf_set(c_hdf4::id_arg(a)).id)); }
 
 void sp_hdf_sd_setcompress(const s_arg& a) {
-  const int32 id = int_arg(a, 0), code = int_arg(a, 1), effort = int_key(a, k_effort, 5);
-  if (effort < 1 || effort > 9) throw c_error(err_range, s_arg::key_pos(k_effort));
+  const int32 id = int_arg(a, 0), code = int_arg(a, 1), effort = int_key(a, k_effort, 5, 1, 9);
   comp_info how = {};
   switch (code) {
     case COMP_CODE_NONE: case COMP_CODE_RLE: break;
@@ -56,7 +55,7 @@ void sp_hdf_sd_setcompress(const s_arg& a) {
 
 void sp_hdf_sd_setextfile(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
-  const std::string& name = c_hdf4::name_arg(a, 1);
+  const std::string& name = name_arg(a, 1);
   const char* const file = c_hdf4::new_name(name, MAX_PATH_LEN);
   c_hdf4::check(SDsetexternalfile(int_arg(a, 0), file, int_key(a, k_offset, 0)));
 }

@@ -8,7 +8,7 @@ namespace tq {
 TQ_KEYWORDS(sf_hdf_sd_start, create, rdwr, read);
 
 void sf_hdf_sd_start(const s_arg& a) {
-  const std::string& name = c_hdf4::name_arg(a, 0);
+  const std::string& name = name_arg(a, 0);
   const int access = chosen_key(a, {k_read, k_rdwr});
   int32 mode = access == k_rdwr ? DFACC_WRITE : DFACC_READ;
   if (a.key_set(k_create)) {

@@ -8,7 +8,7 @@ TQ_KEYWORDS(sp_hdf_sd_attrinfo, count, data, hdf_type, name, type);
 
 void sf_hdf_sd_attrfind(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
-  const std::string& name = c_hdf4::name_arg(a, 1);
+  const std::string& name = name_arg(a, 1);
   a.result->set_i4(SDfindattr(int_arg(a, 0), name.c_str()));
 }
 
@@ -33,7 +33,7 @@ void sp_hdf_sd_attrset(const s_arg& a) {
   text_arg(a, 1);
   if (a.args[2]->type == c_data::STRING) a.args[2]->check_scalar(s_arg::pos(2));
   c_hdf_values values(a.args[2], s_arg::pos(2));
-  const std::string& name = c_hdf4::name_arg(a, 1);
+  const std::string& name = name_arg(a, 1);
   const int32 id = int_arg(a, 0), n = values.value()->nelem();
   const int32 count = a.count > 3 ? std::max(int_arg(a, 3), 0) : n;
   if (count > n) throw c_error(err_size_mismatch);

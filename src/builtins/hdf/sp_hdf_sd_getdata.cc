@@ -51,10 +51,8 @@ public:
 private:
   template <class F>
   bool read(int key, std::vector<int32>& numbers, F&& holds) {
-    const c_data* k = m_a.key(key);
+    const c_data* k = list_key(m_a, key, int(m_dims.size()));
     if (!k) return false;
-    k->check_def(s_arg::key_pos(key));
-    k->check_size(int(m_dims.size()), s_arg::key_pos(key));
     numbers = numbers_of<int32>(k);
     if (!m_a.key_set(k_noreverse)) std::reverse(numbers.begin(), numbers.end());
     for (size_t i = 0; i < numbers.size(); ++i)

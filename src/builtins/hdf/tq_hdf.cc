@@ -109,8 +109,6 @@ int32 c_hdf4::id_arg(const s_arg& a) {
   return a.args[0]->cvt_i4();
 }
 
-const std::string& c_hdf4::name_arg(const s_arg& a, int i) { return c_cdf::name_arg(a, i); }
-
 const char* c_hdf4::text_key(const s_arg& a, int key) {
   const c_data* text = a.key(key);
   if (!text) return nullptr;

@@ -103,9 +103,8 @@ public:
   [[noreturn]] static void refuse_arguments();  // as the library does, where it would not notice
 
   // ---- arguments ----
-  static int32 id_arg(const s_arg& a);                         // the first: a number
-  static const std::string& name_arg(const s_arg& a, int i);   // not empty
-  static const char* text_key(const s_arg& a, int key);        // null when it is not given
+  static int32 id_arg(const s_arg& a);                   // the first: a number
+  static const char* text_key(const s_arg& a, int key);  // null when it is not given
   // One that fits into what the library has for it.
   static const char* new_name(const std::string& name, size_t room = H4_MAX_NC_NAME);
 

@@ -123,8 +123,7 @@ void sp_write_jpeg(const s_arg& a) {
   const std::string& name = text_arg(a, 0);
   const c_image_bytes bytes(a, 1);
   const int code = a.key_set(sp_write_jpeg_key::k_true) ? true_key(a, sp_write_jpeg_key::k_true) : 0;
-  const int32_t quality = a.key_set(k_quality) ? int_key(a, k_quality, 0) : 75;
-  if (quality < 0 || quality > 100) throw c_error(err_range, s_arg::key_pos(k_quality));
+  const int32_t quality = a.key_set(k_quality) ? int_key(a, k_quality, 0, 0, 100) : 75;
   const s_layout from(a.args[1], code);
 
   c_jpeg<jpeg_compress_struct> jpeg(name, "wb");

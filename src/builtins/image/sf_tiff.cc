@@ -158,16 +158,10 @@ struct s_sample {
 uint16_t compression(const s_arg& a) {
   static constexpr uint16_t codes[] = {COMPRESSION_NONE, COMPRESSION_LZW, COMPRESSION_PACKBITS, COMPRESSION_JPEG,
                                        COMPRESSION_DEFLATE};
-  const int32_t code = int_key(a, k_compression, 0);
-  if (code < 0 || code > 4) throw c_error(err_range, s_arg::key_pos(k_compression));
-  return codes[code];
+  return codes[int_key(a, k_compression, 0, 0, 4)];
 }
 
-double resolution(const s_arg& a, int key) {
-  const int32_t dots = int_key(a, key, 100);
-  if (dots < 0) throw c_error(err_range, s_arg::key_pos(key));
-  return dots;
-}
+double resolution(const s_arg& a, int key) { return int_key(a, key, 100, 0, INT32_MAX); }
 
 }  // namespace
 

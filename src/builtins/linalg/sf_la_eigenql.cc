@@ -22,33 +22,21 @@ struct s_wanted {
   double tolerance = 0;
 };
 
-// Two numbers in a keyword.
-template <class T>
-void read_pair(const s_arg& a, int key, T (&pair)[2]) {
-  const c_data* const v = a.key(key);
-  v->check_array(s_arg::key_pos(key));
-  v->check_num(s_arg::key_pos(key));
-  v->check_size(2, s_arg::key_pos(key));
-  c_data::cvt(2, v->type, 0, v->data(), type_of<T>(), 0, pair);
-}
-
 s_wanted read_keywords(const s_arg& a, int32_t n) {
   s_wanted w;
-  w.method = choice(a, k_method, 0, 2, bisection);
-  w.problem = choice(a, k_generalized, 1, 3, 1);
+  w.method = int_key(a, k_method, bisection, 0, 2);
+  w.problem = int_key(a, k_generalized, 1, 1, 3);
   if (w.problem == 2 && a.count > 1) throw c_error(err_range, s_arg::key_pos(k_generalized));
   if (a.key(k_eigenvectors)) w.vectors = 'V';
-  if (a.key(k_range)) {
-    int32_t r[2];
-    read_pair(a, k_range, r);
+  if (const c_data* range = numbers_key(a, k_range, 2)) {
+    const std::vector<int32_t> r = numbers_of<int32_t>(range);
     if (r[0] < 0 || r[0] > r[1] || r[1] >= n) throw c_error(err_range, s_arg::key_pos(k_range));
     w.range = 'I';
     w.first = r[0] + 1;
     w.last = r[1] + 1;
   }
-  if (a.key(k_search_range)) {
-    double r[2];
-    read_pair(a, k_search_range, r);
+  if (const c_data* range = numbers_key(a, k_search_range, 2)) {
+    const std::vector<double> r = numbers_of<double>(range);
     if (!(r[0] <= r[1])) throw c_error(err_range, s_arg::key_pos(k_search_range));
     w.range = 'V';
     w.low = r[0];

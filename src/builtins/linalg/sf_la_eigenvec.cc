@@ -11,21 +11,11 @@ namespace {
 
 using namespace linalg;
 
-// A keyword with a number for each eigenvalue, or null.
-const c_data* values_key(const s_arg& a, int key, int32_t n) {
-  const c_data* const v = a.key(key);
-  if (!v) return nullptr;
-  v->check_array(s_arg::key_pos(key));
-  v->check_num(s_arg::key_pos(key));
-  v->check_size(n, s_arg::key_pos(key));
-  return v;
-}
-
 template <class T>
 class c_eigenvec {
 public:
   c_eigenvec(const s_arg& a, int32_t n)
-      : m_a(a), n(n), m_schur(a.args[0]), m_right(a.args[1]), m_select(values_key(a, k_select, n)) {
+      : m_a(a), n(n), m_schur(a.args[0]), m_right(a.args[1]), m_select(numbers_key(a, k_select, n)) {
     if (a.key(k_left_eigenvectors)) m_left.emplace(a.args[1]);
     find_selected();
   }
@@ -102,7 +92,7 @@ private:
     const s_block block = permuted_block(m_a, k_permute_result, n);
     const c_scratch<real> scale(n);
     std::fill_n(scale.data(), n, real(1));
-    if (const c_data* v = values_key(m_a, k_scale_result, n))
+    if (const c_data* v = numbers_key(m_a, k_scale_result, n))
       c_data::cvt(n, v->type, 0, v->data(), type_of<real>(), 0, scale.data());
     else if (job != 'N' && (block.first > 1 || block.last < n))
       throw c_error(err_keyword_combination, "PERMUTE_RESULT needs SCALE_RESULT");

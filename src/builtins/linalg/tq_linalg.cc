@@ -53,27 +53,13 @@ void check_outputs(const s_arg& a, int end, int first) {
         throw c_error(err_invalid_value, s_arg::pos(i));
 }
 
-int32_t choice(const s_arg& a, int key, int32_t first, int32_t last, int32_t otherwise) {
-  const c_data* const v = a.key(key);
-  if (!v) return otherwise;
-  v->check_scalar(s_arg::key_pos(key));
-  const int32_t n = v->cvt_i4();
-  if (n < first || n > last) throw c_error(err_range, s_arg::key_pos(key));
-  return n;
-}
-
-char balance_job(const s_arg& a, int key) { return "NBPS"[choice(a, key, 0, 3, 1)]; }
+char balance_job(const s_arg& a, int key) { return "NBPS"[int_key(a, key, 1, 0, 3)]; }
 
 s_block permuted_block(const s_arg& a, int key, int32_t n) {
-  const c_data* const v = a.key(key);
+  const c_data* const v = numbers_key(a, key, 2);
   if (!v) return {1, n};
-  const int position = s_arg::key_pos(key);
-  v->check_array(position);
-  v->check_num(position);
-  v->check_size(2, position);
-  int32_t b[2];
-  c_data::cvt(2, v->type, 0, v->data(), c_data::LONG, 0, b);
-  if (b[0] < 1 || b[0] > b[1] || b[1] > n) throw c_error(err_range, position);
+  const std::vector<int32_t> b = numbers_of<int32_t>(v);
+  if (b[0] < 1 || b[0] > b[1] || b[1] > n) throw c_error(err_range, s_arg::key_pos(key));
   return {b[0], b[1]};
 }
 

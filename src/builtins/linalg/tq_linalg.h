@@ -34,8 +34,6 @@ void check_same_shape(const c_data* v, const c_data* other, int position);
 // One variable can't take two of the arguments from `first` to before `end`.
 void check_outputs(const s_arg& a, int end, int first = 0);
 
-// An integer in a keyword, from first to last.
-int32_t choice(const s_arg& a, int key, int32_t first, int32_t last, int32_t otherwise);
 // LAPACK's letter for the keyword BALANCE.
 char balance_job(const s_arg& a, int key);
 // Where a balanced matrix is not triangular yet, by the keyword PERMUTE_RESULT.

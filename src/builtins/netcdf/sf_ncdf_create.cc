@@ -15,21 +15,15 @@ TQ_KEYWORDS(sf_ncdf_create, clobber, noclobber);
 TQ_KEYWORDS(sf_ncdf_open, nowrite, write);
 TQ_KEYWORDS(sp_ncdf_control, abort, endef, fill, nofill, noverbose, oldfill, redef, sync, verbose);
 
-static const std::string& file_arg(const s_arg& a) {
-  const std::string& name = text_arg(a, 0);
-  if (name.empty()) throw c_error(err_empty_string, s_arg::pos(0));
-  return name;
-}
-
 // The library deletes a file that is given up by its name, when the working directory may be another one.
 void sf_ncdf_create(const s_arg& a) {
-  const std::string path = std::filesystem::absolute(file_arg(a));
+  const std::string path = std::filesystem::absolute(name_arg(a, 0));
   const int mode = chosen_key(a, {k_clobber, k_noclobber}) == k_clobber ? NC_CLOBBER : NC_NOCLOBBER;
   a.result->set_i4(c_netcdf::create(a, path, mode));
 }
 
 void sf_ncdf_open(const s_arg& a) {
-  const std::string& name = file_arg(a);
+  const std::string& name = name_arg(a, 0);
   const int mode = chosen_key(a, {k_nowrite, k_write}) == k_write ? NC_WRITE : NC_NOWRITE;
   a.result->set_i4(c_netcdf::open(a, name, mode));
 }

@@ -48,10 +48,8 @@ struct s_part {
   // Takes the numbers of a keyword that all pass a test; false when there is none, or nothing to choose from.
   template <class T, class F>
   bool read(const s_arg& a, int key, std::vector<T>& numbers, const c_error& wrong, F&& holds) const {
-    const c_data* k = a.key(key);
-    if (!k || !n_dims) return false;
-    k->check_def(s_arg::key_pos(key));
-    k->check_size(n_dims, s_arg::key_pos(key));
+    const c_data* k = n_dims ? list_key(a, key, n_dims) : nullptr;
+    if (!k) return false;
     std::vector<int32_t> given = numbers_of<int32_t>(k);
     std::reverse(given.begin(), given.end());
     for (int i = 0; i < n_dims; ++i)

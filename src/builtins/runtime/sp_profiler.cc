@@ -7,15 +7,9 @@ namespace tq {
 TQ_KEYWORDS(sp_profiler, annotate, clear, data, line, name, output, pathname, report, reset, system,
             time, top);
 
-static int row_limit(const s_arg& a) {
-  const int n = int_key(a, k_top, 100);
-  if (n < 0) throw c_error(err_range, s_arg::key_pos(k_top));
-  return n;
-}
-
 void sp_profiler(const s_arg& a) {
   const std::string listing = text_key(a, k_annotate);
-  const int max_rows = row_limit(a);
+  const int max_rows = int_key(a, k_top, 100, 0, INT32_MAX);
   if (a.key_set(k_report) + a.key_set(k_clear) + a.key_set(k_reset) > 1) throw c_error(err_keyword_combination, "");
   const int kind = a.key_set(k_system) ? 's' : a.key_set(k_line) ? 'l' : 'm';
   const int by = chosen_key(a, {k_time, k_name});
