@@ -18,9 +18,10 @@ TEST(Registry, HasARowForEveryRoutineAndKeywordList) {
     const size_t name = symbol.find_first_not_of("0123456789", strlen("_ZN2tq"));
     if (symbol.compare(0, 6, "_ZN2tq") || (symbol.compare(name, 3, "sf_") && symbol.compare(name, 3, "sp_"))) continue;
     const void* const address = dlsym(RTLD_DEFAULT, symbol.c_str());
-    EXPECT_TRUE(std::any_of(tq::sc_data, tq::sc_data + tq::sc_data_count, [&](const tq::s_builtin& row) {
+    const bool has_row = std::any_of(tq::sc_data, tq::sc_data + tq::sc_data_count, [&](const tq::s_builtin& row) {
       return row.keys == address || reinterpret_cast<const void*>(row.entry) == address;
-    })) << symbol;
+    });
+    EXPECT_TRUE(has_row) << symbol;
     ++n;
   }
   EXPECT_EQ(pclose(symbols), 0);
