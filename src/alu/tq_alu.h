@@ -5,6 +5,7 @@
 #include <array>
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
+#include "machine/tq_code.h"
 
 namespace tq {
 class c_machine;
@@ -112,7 +113,7 @@ struct s_elems {
 // that converted operands and results in between never exist as a whole.
 class c_chain {
 public:
-  static constexpr int max_ops = 32;
+  static constexpr int max_ops = arch::n_registers;
 
   // Appends an operator whose operands are not both scalars, after the conversions that it needs.
   void binary(const s_bin_def& def, s_elems left, s_elems right, const s_elems& result, void* arg = nullptr);

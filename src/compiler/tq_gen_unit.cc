@@ -189,6 +189,7 @@ static std::vector<s_group> group(const t_pcode* code, size_t n) {
 // Results that only serve within the group live in registers. Returns how many the machine needs.
 static unsigned use_registers(t_pcode* code, size_t n) {
   constexpr uint32_t usable = ~3u;
+  static_assert(arch::n_registers == 32, "each has a bit");
   uint32_t free = usable;
   unsigned highest = 2;
   for (size_t i = 0; i < n; ++i) {

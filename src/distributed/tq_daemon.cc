@@ -22,7 +22,7 @@
 
 #include "core/tq_channel.h"
 #include "core/tq_signal.h"
-#include "distributed/tq_dtq_link.h"
+#include "distributed/tq_dtq_socket.h"
 
 namespace tq {
 
