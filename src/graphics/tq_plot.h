@@ -84,6 +84,7 @@ public:
   // Marks point into the plot, also those of the axis opposite. The title keeps its distance from what is drawn last.
   double mark_inwards() const { return m_is_high[0] ? -m_ticklen : m_ticklen; }
   bool has_opposite() const { return m_xyz != c_device::AXIS_Z && !(m_style & (hidden | no_box)); }
+  double labels_end() const;  // how far the labels reach from the axis
   // Puts the labels on the other side of the axis, if there is room for them and the title from `at` to `end`.
   void turn_outwards(double at, double end);
   static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards

@@ -363,14 +363,18 @@ void c_plot_axis::place_title(double room) {
   m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
 }
 
+double c_plot_axis::labels_end() const {
+  if (m_xyz == c_device::AXIS_X) return label_gap() + m_label_size;
+  double width = 1;
+  for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  return label_gap() + m_label_size * width / m_device->normal_shape();
+}
+
 void c_plot_axis::turn_outwards(double at, double end) {
   const bool is_x = m_xyz == c_device::AXIS_X;
-  const double shape = is_x ? 1 : m_device->normal_shape(), height = m_device->m_texts.y / shape;
-  double width = 1;
-  if (!is_x)
-    for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  const double height = m_device->m_texts.y / (is_x ? 1 : m_device->normal_shape());
   m_is_high[0] = true;
-  const double room = end - at, wanted = label_gap() + m_label_size * width / shape;
+  const double room = end - at, wanted = labels_end();
   m_is_high[0] = wanted + (m_title.empty() ? 0 : 0.03 * height) < room;
   if (!is_x && m_is_high[0])
     m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
@@ -379,10 +383,11 @@ void c_plot_axis::turn_outwards(double at, double end) {
 // Labels at the edge of the surface aren't cut off, and those within the window don't lie on the lines around it, nor
 // on the marks there.
 c_plot_axis::s_reach c_plot_axis::label_reach() const {
-  constexpr double marks = 0.012;
+  const bool is_x = m_xyz == c_device::AXIS_X;
+  const double marks = is_x ? 0.018 : 0.012;  // different, so that those of two axes don't meet in the corner
   const double* const window = m_device->m_window[m_xyz];
   if (m_is_within) return {window[0] + marks, window[1] - marks};
-  if (m_xyz != c_device::AXIS_X) return {-INFINITY, INFINITY};
+  if (!is_x) return {-INFINITY, INFINITY};
   return {m_device->m_texts.left, m_device->m_texts.right};
 }
 
@@ -590,6 +595,30 @@ double c_plot_data::axis_position(c_device::e_axis across) const {
   return scale.data_at(m_axis_name == 'Z' ? std::max(low, std::min(high, zero)) : m_axis_up ? high : low);
 }
 
+// The marks, labels and title of the axis that AXIS draws at a place across it. Returns where the title stands. At the
+// far side of the window the labels lie outside, as those of the plot's own axes do, if there is room. Marks that would
+// take the room of a title point into the window.
+static double place_texts(const c_plot_data& plot, c_plot_axis& a, double at) {
+  const c_device& device = *plot.m_device;
+  const bool is_x = a.m_xyz == c_device::AXIS_X, is_z = a.m_xyz == c_device::AXIS_Z;
+  const bool has_title = !a.m_title.empty() && !is_z;
+  const auto& [low, high] = device.m_window[is_x ? c_device::AXIS_Y : c_device::AXIS_X];
+  const bool is_far = !is_z && !a.m_is_aslant && at > high - 1e-3, is_near = !a.m_is_aslant && at < low + 1e-3;
+  if (is_far) a.turn_outwards(at, plot.outer_end(a.m_xyz));
+  if (is_far && !a.m_is_high[0] && a.m_mark_len > 0 && (has_title || (is_x && !plot.m_title.empty()))) {
+    a.m_mark_len = -a.m_mark_len;
+    a.turn_outwards(at, plot.outer_end(a.m_xyz));
+  }
+  a.m_is_within = is_far && !a.m_is_high[0];
+  const double edge = plot.extra_title_edge(a, at, is_far);
+  if (!has_title) return edge;
+  const double height = device.m_texts.y / (is_x ? 1 : device.normal_shape());
+  if (is_near && edge < at && a.m_mark_len < 0 && at - a.labels_end() < edge + 0.016 * height)
+    a.m_mark_len = -a.m_mark_len;
+  if (!is_x && !a.m_is_high[0]) a.m_title_distance = std::max(at - edge - 0.01 * height, 0.);
+  return edge;
+}
+
 // The routine AXIS. Its own scaling goes from the axis's limits to the window of the last plot.
 void c_plot_data::axis() {
   if (m_axis_name < 'X' || m_axis_name > 'Z') return;
@@ -612,18 +641,7 @@ void c_plot_data::axis() {
   if (is_z) m_pos[1] = axis_position(c_device::AXIS_Y);
   double at = m_pos[across];
   m_device->m_scale[across].cvt_dat2nor(at);
-  // At the far side of the window the labels lie outside too, as those of the plot's own axes do. Where a title needs
-  // the room, marks point into the window.
-  const bool is_far = !is_z && !a.m_is_aslant && at > m_device->m_window[across][1] - 1e-3;
-  if (is_far) a.turn_outwards(at, outer_end(which));
-  if (is_far && !a.m_is_high[0] && a.m_mark_len > 0 && (has_title || (is_x && !m_title.empty()))) {
-    a.m_mark_len = -a.m_mark_len;
-    a.turn_outwards(at, outer_end(which));
-  }
-  a.m_is_within = is_far && !a.m_is_high[0];
-  const double edge = extra_title_edge(a, at, is_far);
-  if (has_title && !is_x && !a.m_is_high[0])
-    a.m_title_distance = std::max(at - edge - 0.01 * texts.y / m_device->normal_shape(), 0.);
+  const double edge = place_texts(*this, a, at);
   if (!(a.m_style & c_plot_axis::hidden)) a.draw(m_pos[across], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
   if (a.m_is_aslant) {
     const s_place first(a, a.m_min, m_pos[is_x ? 1 : 0], m_pos[is_z ? 1 : 2], is_z ? -1 : m_zvalue);
