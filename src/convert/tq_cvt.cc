@@ -17,14 +17,15 @@ void copy_struct(int from, const void* src, int to, void* dst) {
   c_data::struct_assign(unsigned(from), src, dst);
 }
 
-// Converts element by element where there is no kernel; source(i) and target(i) give their addresses.
-template <class S, class D>
-void cvt_special(int n, c_data::e_type from, int from_struct, S source, c_data::e_type to, int to_struct, D target) {
+// Converts element by element where there is no kernel.
+void cvt_special(int n, c_data::e_type from, int from_struct, const void* src, c_data::e_type to, int to_struct,
+                 void* dst) {
   if (from == c_data::STRUCT && to == c_data::STRUCT) {
-    int size = n > 0 ? c_data::ms_strucs->values[size_t(from_struct)]->size : 0;
-    for (int i = 0; i < n; ++i) copy_struct(from_struct, source(i, size), to_struct, target(i, size));
+    const int64_t size = n > 0 ? c_data::ms_strucs->values[size_t(from_struct)]->size : 0;
+    for (int i = 0; i < n; ++i)
+      copy_struct(from_struct, static_cast<const char*>(src) + i * size, to_struct, static_cast<char*>(dst) + i * size);
   } else if (from == to && c_data::ms_types[from].is_heap_ref) {
-    for (int i = 0; i < n; ++i) memcpy(target(i, 4), source(i, 4), 4);
+    memcpy(dst, src, size_t(n) * 4);
   } else {
     refuse(from, to);
   }
@@ -38,11 +39,6 @@ int byte_size(c_data::e_type from, int from_struct, c_data::e_type to, int to_st
   const c_struct_desc* d = c_data::ms_strucs->values[size_t(from_struct)];
   return d->plain_copy ? d->size : 0;
 }
-
-// Where element i lies: in an array, or where a list of addresses says.
-auto in_array(const void* p) { return [p](int i, int size) { return static_cast<const char*>(p) + int64_t(i) * size; }; }
-auto in_array(void* p) { return [p](int i, int size) { return static_cast<char*>(p) + int64_t(i) * size; }; }
-template <class P> auto listed(P* p) { return [p](int i, int) { return p[i]; }; }
 
 // The string up to its first zero byte.
 std::string bytes_to_text(const char* bytes, int n) { return std::string(bytes, strnlen(bytes, size_t(n))); }
@@ -69,34 +65,18 @@ t_kernel cvt_kernel(c_data::e_type from, c_data::e_type to) {
 void c_data::cvt(e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst) {
   if (const s_cvt_kernels* k = cvt_kernels(from, to)) return k->one(src, dst);
   if (from == UNDEFINED || to == UNDEFINED) throw c_error(err_undefined);
-  cvt_special(1, from, from_struct, in_array(src), to, to_struct, in_array(dst));
+  cvt_special(1, from, from_struct, src, to, to_struct, dst);
 }
 
 void c_data::cvt(int n, e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst) {
   const s_cvt_kernels* k = cvt_kernels(from, to);
   if (!k) {
     if (const int size = byte_size(from, from_struct, to, to_struct)) memmove(dst, src, size_t(n) * size);
-    else cvt_special(n, from, from_struct, in_array(src), to, to_struct, in_array(dst));
+    else cvt_special(n, from, from_struct, src, to, to_struct, dst);
     return;
   }
-  if (n <= 9999) return k->aa(n, src, dst);
+  if (n <= 9999) return k->many(n, src, dst);
   run_kernel(k->chunk, n, const_cast<void*>(src), ms_types[from].size, dst, ms_types[to].size);
-}
-
-void c_data::cvt_pa(int n, e_type from, int from_struct, const void* const* src, e_type to, int to_struct, void* dst) {
-  if (const s_cvt_kernels* k = cvt_kernels(from, to)) return k->pa(n, src, dst);
-  cvt_special(n, from, from_struct, listed(src), to, to_struct, in_array(dst));
-}
-
-void c_data::cvt_ap(int n, e_type from, int from_struct, const void* src, e_type to, int to_struct, void* const* dst) {
-  if (const s_cvt_kernels* k = cvt_kernels(from, to)) return k->ap(n, src, dst);
-  cvt_special(n, from, from_struct, in_array(src), to, to_struct, listed(dst));
-}
-
-void c_data::cvt_pp(int n, e_type from, int from_struct, const void* const* src, e_type to, int to_struct,
-                    void* const* dst) {
-  if (const s_cvt_kernels* k = cvt_kernels(from, to)) return k->pp(n, src, dst);
-  cvt_special(n, from, from_struct, listed(src), to, to_struct, listed(dst));
 }
 
 void c_data::cvt_to_string(const c_data* src, c_data* dst) {

@@ -66,7 +66,7 @@ template <class S, class D>
 struct s_pair {
   static void one(const void* src, void* dst) { convert(*static_cast<const S*>(src), *static_cast<D*>(dst)); }
 
-  static void aa(int n, const void* src, void* dst) {
+  static void many(int n, const void* src, void* dst) {
     const S* __restrict s = static_cast<const S*>(src);
     D* __restrict d = static_cast<D*>(dst);
     if constexpr (std::is_same_v<S, D> && !is_string<S>) {
@@ -77,23 +77,13 @@ struct s_pair {
       for (int i = 0; i < n; ++i) convert(s[i], d[i]);
     }
   }
-  static void pa(int n, const void* const* src, void* dst) {
-    for (int i = 0; i < n; ++i) convert(*static_cast<const S*>(src[i]), static_cast<D*>(dst)[i]);
-  }
-  static void ap(int n, const void* src, void* const* dst) {
-    for (int i = 0; i < n; ++i) convert(static_cast<const S*>(src)[i], *static_cast<D*>(dst[i]));
-  }
-  static void pp(int n, const void* const* src, void* const* dst) {
-    for (int i = 0; i < n; ++i) convert(*static_cast<const S*>(src[i]), *static_cast<D*>(dst[i]));
-  }
-  static void chunk(s_chunk* c) { aa(c->count, c->ptr[0], c->ptr[1]); }
+  static void chunk(s_chunk* c) { many(c->count, c->ptr[0], c->ptr[1]); }
 };
 
 }  // namespace
 
 #define TQ_PAIR(from, to) \
-  {s_pair<el_t<from>, el_t<to>>::one, s_pair<el_t<from>, el_t<to>>::aa, s_pair<el_t<from>, el_t<to>>::pa, \
-   s_pair<el_t<from>, el_t<to>>::ap,  s_pair<el_t<from>, el_t<to>>::pp, s_pair<el_t<from>, el_t<to>>::chunk}
+  {s_pair<el_t<from>, el_t<to>>::one, s_pair<el_t<from>, el_t<to>>::many, s_pair<el_t<from>, el_t<to>>::chunk}
 #define TQ_ROW(from) \
   {TQ_PAIR(from, 0), TQ_PAIR(from, 1), TQ_PAIR(from, 2), TQ_PAIR(from, 3), TQ_PAIR(from, 4), TQ_PAIR(from, 5), \
    TQ_PAIR(from, 6), TQ_PAIR(from, 7), TQ_PAIR(from, 8), TQ_PAIR(from, 9), TQ_PAIR(from, 10), TQ_PAIR(from, 11), \

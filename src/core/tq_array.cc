@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
-#include <ostream>
 #include "core/tq_data.h"
 #include "core/tq_thread.h"
 
@@ -124,14 +123,6 @@ void c_array_desc::reset() {
 bool c_array_desc::same_extents(const c_array_desc& other) const {
   return ndim == other.ndim && std::equal(dims.begin(), dims.begin() + ndim, other.dims.begin());
 }
-
-std::ostream& c_array_desc::print(std::ostream& os) const {
-  os << ndim << ": ";
-  for (unsigned k = 0; k < ndim; ++k) os << dims[k] << " ";
-  return os << "(" << static_cast<const void*>(this) << ") cc: " << cc;
-}
-
-std::ostream& operator<<(std::ostream& os, const c_array_desc& d) { return d.print(os); }
 
 std::string c_array_desc::get_desc() const {
   std::string text = "Array[";

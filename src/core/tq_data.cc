@@ -118,12 +118,6 @@ void c_data::clone(const c_data* src) {
   copy_form(*src);
 }
 
-void c_data::copy_gen(const c_data* src) {
-  if (src->type == STRING) set_sg(*src->value.sg);
-  else if (src->type == STRUCT) new_st(src);
-  else copy_form(*src);
-}
-
 // ---- moves ----
 
 void c_data::free_and_move(c_data* src) {

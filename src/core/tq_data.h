@@ -7,7 +7,6 @@
 #include <complex>
 #include <cstdint>
 #include <cstring>
-#include <iosfwd>
 #include <string>
 #include <vector>
 #include "core/tq_error.h"
@@ -53,10 +52,8 @@ public:
   void resize(unsigned n);
   void reset();
   bool same_extents(const c_array_desc& other) const;
-  std::ostream& print(std::ostream& os) const;
   std::string get_desc() const;  // Array[3, 4]
 };
-std::ostream& operator<<(std::ostream& os, const c_array_desc& d);
 
 class c_data {
 public:
@@ -148,7 +145,6 @@ public:
   c_data& operator=(const c_data& src);  // the target owns nothing; copies segment and access too
   void copy_data(const c_data& src);
   void clone(const c_data* src);  // deep copy of the value, keeping segment and access
-  void copy_gen(const c_data* src);
   void move(c_data* src) {  // the target owns nothing; src becomes undefined
     copy_form(*src);
     src->set_undef();
@@ -236,7 +232,6 @@ public:
   void check_def(int position) const;
   void check_def() const;
   void check_num(int position) const;
-  void check_num() const;
   void check_numstr(int position) const;
   void check_pod(int position) const;
   int check_var(int position) const;
@@ -253,11 +248,8 @@ public:
   void check_size(int n, int position) const;
   void check_size_one(int position) const;
   void check_size_one() const;
-  void check_dat(int position) const;
   // Whether the marks allow a value of type t, an array when d is not null.
   void check_misc(e_type t, const c_array_desc* d) const { if (access & 0x0f) check_misc_marked(t, d); }
-  int subchk(int i) const;
-  int subchk(int i, int k) const;
   static int subchk_size(int i, int n) {
     if (unsigned(i) >= unsigned(n)) throw c_error(err_range);
     return i;
@@ -277,7 +269,6 @@ public:
   int32_t cvt_i4_conv_and_reset_if_tmp();
 
   void* addr(unsigned n, const int* sub) const;
-  void* addr_elem(const std::vector<int>& sub, int elem_size) const;
 
   // ---- structures ----
   static void init_struct(const c_struct_desc* d, void* p);   // raw bytes to an element
@@ -297,7 +288,6 @@ public:
   void set_field(unsigned i, const c_data* src);
   void set_field(unsigned i, const c_data* src, int n);
   void get_field(unsigned i, c_data* dst) const;
-  void get_field(unsigned i, c_data* dst, int n) const;
   static int get_elem_st(const c_struct_desc* d);
   const std::string& get_struct_name() const;
 
@@ -313,17 +303,11 @@ public:
   // ---- conversion of elements; structure ids count for STRUCT only ----
   static void cvt(e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst);
   static void cvt(int n, e_type from, int from_struct, const void* src, e_type to, int to_struct, void* dst);
-  static void cvt_pa(int n, e_type from, int from_struct, const void* const* src, e_type to, int to_struct, void* dst);
-  static void cvt_ap(int n, e_type from, int from_struct, const void* src, e_type to, int to_struct, void* const* dst);
-  static void cvt_pp(int n, e_type from, int from_struct, const void* const* src, e_type to, int to_struct,
-                     void* const* dst);
   static void cvt_to_string(const c_data* src, c_data* dst);  // BYTE values become characters
 
   // ---- literals and text ----
   static e_type int_type(const char* digits, int len, int base, int is_signed, int start);
   void add_const(e_type t, const char* text, int len, int base);
-  std::ostream& print(std::ostream& os) const;
-  std::ostream& dump_stat(std::ostream& os) const;
 
 private:
   static constexpr uint32_t undef_header = UNDEFINED | UNDEF << 8;
@@ -351,7 +335,6 @@ private:
   void set_scalar(e_type t, uint64_t word) { set_scalar(t).word[0] = word; }
 };
 static_assert(sizeof(c_data) == 32);
-std::ostream& operator<<(std::ostream& os, const c_data& v);
 
 // A stored reference: to a cell (kind ref_cell) or to a heap variable (ref_heap), which may be gone when it is used.
 struct s_data_ref {

@@ -21,9 +21,6 @@ void c_data::check_def() const {
 void c_data::check_num(int position) const {
   if (!ms_types[type].is_numeric) refuse(this, err_numeric_required, position);
 }
-void c_data::check_num() const {
-  if (!ms_types[type].is_numeric) refuse(this, err_numeric_required, this);
-}
 void c_data::check_numstr(int position) const {
   if (!ms_types[type].is_numstr) refuse(this, err_numstr_required, position);
 }
@@ -76,23 +73,11 @@ void c_data::check_size_one(int position) const {
 void c_data::check_size_one() const {
   if (nelem() != 1) refuse(this, err_size_mismatch, this);
 }
-void c_data::check_dat(int position) const {
-  if (is_meta()) throw c_error(err_undefined, position);
-}
 
 void c_data::check_misc_marked(e_type t, const c_array_desc* d) const {
   if (access & READ_ONLY) throw c_error(err_fixed_value, this);
   if (access & FIXED_TYPE && type != t) throw c_error(err_fixed_type, this);
   if (access & FIXED_SIZE && is_array() != (d != nullptr)) throw c_error(err_fixed_size, this);
-}
-
-int c_data::subchk(int i) const {
-  if (unsigned(i) >= unsigned(desc->nelem)) throw c_error(err_range, 0);
-  return i;
-}
-int c_data::subchk(int i, int k) const {
-  if (unsigned(i) >= unsigned(desc->extent(k))) throw c_error(err_range, 0);
-  return i;
 }
 
 // ---- element addresses ----
@@ -108,9 +93,6 @@ static int64_t elem_index(const c_array_desc* d, unsigned n, const int* sub) {
 
 void* c_data::addr(unsigned n, const int* sub) const {
   return static_cast<char*>(value.mem.ptr) + elem_index(desc, n, sub) * ms_types[type].size;
-}
-void* c_data::addr_elem(const std::vector<int>& sub, int elem_size) const {
-  return static_cast<char*>(value.mem.ptr) + elem_index(desc, sub.size(), sub.data()) * elem_size;
 }
 
 // ---- truth ----
@@ -172,7 +154,7 @@ static int check_form(const c_data* v) {
     case d::SEL | d::UNDEF: {
       const unsigned form = v->kind & 31;
       if (v->segment != d::seg_temp) return 12;
-      if (form == 0 || form == 3 || form > 14) return 10;
+      if (form == 0 || form > 14) return 10;
       return form == 11 || known_ref ? 0 : 11;
     }
     default: return v->flags & d::REF ? 5 : v->flags & d::PTR ? 7 : v->flags & d::SEL ? 9 : 14;

@@ -62,6 +62,4 @@ const std::string& c_error::format(const std::string& value_name) const {
   return ms_last = std::move(out);
 }
 
-void throw_error(c_error e) { throw e; }
-
 }  // namespace tq

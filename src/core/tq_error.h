@@ -41,6 +41,4 @@ public:
   static std::string ms_last;
 };
 
-[[noreturn]] void throw_error(c_error e);
-
 }  // namespace tq

@@ -2,7 +2,6 @@
 #include "core/tq_osdep.h"
 #include <dirent.h>
 #include <dlfcn.h>
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <algorithm>
@@ -82,44 +81,13 @@ std::string c_osdep::basename(const std::string& path, std::string* ext) {
   return name;
 }
 
-void c_osdep::truncate(const std::string& file, int64_t length) {
-  int fd = open(file.c_str(), O_RDWR | O_APPEND | O_CLOEXEC);
-  if (fd < 0) throw c_error(err_internal, file);
-  int failed = ftruncate(fd, length);
-  if (close(fd) || failed) throw c_error(err_internal, file);
-}
-
 void c_osdep::unlink(const std::string& file) {
   if (::unlink(file.c_str())) throw c_error(err_can_not_delete, file);
-}
-
-std::string c_osdep::readlink(const std::string& path) {
-  std::string target(1024, '\0');
-  for (;;) {
-    ssize_t n = ::readlink(path.c_str(), target.data(), target.size());
-    if (n < 0) return std::string();
-    if (size_t(n) < target.size()) {
-      target.resize(size_t(n));
-      return target;
-    }
-    target.resize(target.size() * 2);  // it may have been cut off
-  }
 }
 
 void c_osdep::chmod(const std::string& file, unsigned mode) {
   if (::chmod(file.c_str(), mode)) throw c_error(err_file_operation, file);
 }
-
-std::string c_osdep::get_exec_name() {
-  std::string name = readlink("/proc/self/exe");
-  if (!name.empty()) return name;
-  std::ifstream maps("/proc/self/maps");
-  std::getline(maps, name);
-  size_t slash = name.find('/');
-  return slash == std::string::npos ? std::string() : name.substr(slash);
-}
-
-int c_osdep::getpid() { return ::getpid(); }
 
 namespace {
 

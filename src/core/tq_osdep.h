@@ -19,12 +19,8 @@ public:
   static std::string get_abs_path(const std::string& path);
   // The last component; with ext, what follows its last "." is cut off, dot included, and stored there.
   static std::string basename(const std::string& path, std::string* ext = nullptr);
-  static void truncate(const std::string& file, int64_t length);
   static void unlink(const std::string& file);
-  static std::string readlink(const std::string& path);  // empty when it is no symbolic link
   static void chmod(const std::string& file, unsigned mode);
-  static std::string get_exec_name();
-  static int getpid();
   // Bytes that the process can still take before the system ends it.
   static size_t available_memory();
 };

@@ -279,12 +279,6 @@ void c_data::get_field(unsigned i, c_data* dst) const {
     cvt(m, proto.type, proto.kind, from, proto.type, proto.kind, to);
 }
 
-void c_data::get_field(unsigned i, c_data* dst, int n) const {
-  const c_struct_field& field = field_at(this, i);
-  subchk_size(n, nelem());
-  load_field(field, elems<char>() + int64_t(n) * get_elem_gen(), dst);
-}
-
 void c_data::struct_assign(const c_data* src, c_data* dst, int no_init, int) {
   if (src->kind == dst->kind) return struct_assign(src->kind, src->data(), dst->data());
   const c_struct_desc* from = struct_desc(src->kind);

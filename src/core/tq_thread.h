@@ -1,6 +1,5 @@
-// Threads, locks and the worker pool that runs element kernels on large arrays in pieces.
+// The worker pool that runs element kernels on large arrays in pieces.
 #pragma once
-#include <pthread.h>
 #include <algorithm>
 #include <cstdint>
 #include <exception>
@@ -10,8 +9,6 @@
 
 namespace tq {
 
-class c_thread;
-class c_thread_pool;
 struct s_chunk;
 using t_kernel = void (*)(s_chunk*);
 
@@ -24,67 +21,18 @@ struct s_chunk {
   unsigned char* ptr[3] = {};
   int32_t stride[3] = {};          // bytes from element to element
   int32_t block[3] = {-1, -1, -1};  // number of the thread's block buffer that takes the operand's place
-  int32_t threaded = 0;            // shared results need the lock only then
   int32_t piece = 0;               // number of the piece, in the order of their elements
   void* arg = nullptr;             // the kernel's own
-  c_thread* thread = nullptr;
 };
 
 // Work items that run over the same elements, one after the other for each block that fits the cache.
 struct s_chunk_chain {
   int32_t nelem = 0;
-  int32_t pos = 0;
   int32_t piece_size = 0;  // 0: the pool chooses
   int32_t limit = 200000;  // fewer elements stay on the calling thread
-  int32_t pieces = 0;
-  int32_t threaded = 0;
   int32_t elem_bytes = 16;  // touched for each element by all items
   int32_t nchunk = 1;
   s_chunk* chunks = nullptr;
-};
-
-class c_mutex {
-public:
-  c_mutex();
-  ~c_mutex() { pthread_mutex_destroy(&m_mutex); }
-  c_mutex(const c_mutex&) = delete;
-  int lock();
-  int unlock();
-
-private:
-  pthread_mutex_t m_mutex;
-};
-
-// Holds (LOCK) or gives up (UNLOCK) a mutex for a scope; reverse() switches between the two states.
-class c_auto_mutex {
-public:
-  enum e_lock { UNLOCK, LOCK };
-  c_auto_mutex(c_mutex* mutex, e_lock mode);
-  ~c_auto_mutex();
-  void reverse();
-
-private:
-  c_mutex* m_mutex;
-  e_lock m_mode;
-  int m_locked;
-};
-
-class c_thread {
-public:
-  int32_t index = 0;  // in the pool
-  unsigned char* scratch = nullptr;    // its share of the scratch memory
-  unsigned char* slice[32] = {};       // its block buffers
-  c_thread_pool* pool = nullptr;
-  c_mutex* mutex = nullptr;
-
-  int run(void* (*fun)(void*), void* arg);
-  int join();
-  // The pool's shared lock, for kernels that update common results.
-  void lock() { mutex->lock(); }
-  void unlock() { mutex->unlock(); }
-
-private:
-  pthread_t m_handle{};
 };
 
 // Runs a chain, on worker threads when it is large, and returns when every element is done. An error of a kernel,

@@ -8,8 +8,10 @@
 #include <cfenv>
 #include <cmath>
 #include <memory>
+#include <mutex>
 #include <new>
 #include <optional>
+#include <thread>
 #include <utility>
 #include "core/tq_thread.h"
 #include "core/tq_util.h"
@@ -39,12 +41,12 @@ private:
 
 // A thread of the pool with its copies of the work items. The first is the calling thread's.
 struct s_worker {
-  c_thread thread;
+  int32_t index = 0;
+  unsigned char* slices[n_slices] = {};  // its block buffers
   std::vector<s_chunk> items;
 
-  void set_slices(unsigned char* scratch, size_t slice) {
-    thread.scratch = scratch;
-    for (int k = 0; k < n_slices; ++k) thread.slice[k] = scratch + slice * size_t(k);
+  void set_slices(unsigned char* buffers, size_t size) {
+    for (int k = 0; k < n_slices; ++k) slices[k] = buffers + size * size_t(k);
   }
 };
 
@@ -97,7 +99,6 @@ private:
   int m_min_elts = 0, m_max_elts = 0;  // 0: no limit
   std::vector<std::unique_ptr<s_worker>> m_workers;
   std::optional<c_pages> m_scratch;
-  c_mutex m_shared_mutex;  // for kernels
 
   size_t m_started = 1;   // workers that have a thread, the caller among them
   pid_t m_process = 0;    // that started them; a forked child has none
@@ -111,7 +112,7 @@ private:
   int64_t m_pieces = 0;
   std::atomic<int64_t> m_next_piece{0};
   std::atomic<int> m_fp_flags{0};
-  c_mutex m_error_mutex;
+  std::mutex m_error_mutex;
   std::exception_ptr m_error;
   int64_t m_error_piece = 0;
 };
@@ -124,9 +125,7 @@ void c_thread_pool::reconfig(int nthread, int cache_kb, int min_elts, int max_el
   m_max_elts = max_elts;
   while (int(m_workers.size()) < m_nthread) {
     auto w = std::make_unique<s_worker>();
-    w->thread.index = int(m_workers.size());
-    w->thread.pool = this;
-    w->thread.mutex = &m_shared_mutex;
+    w->index = int(m_workers.size());
     m_workers.push_back(std::move(w));
   }
 }
@@ -150,34 +149,29 @@ bool c_thread_pool::stays_here(const s_chunk_chain& chain) const {
 }
 
 void c_thread_pool::run(s_chunk_chain* chain) {
-  chain->pos = 0;
-  chain->pieces = 1;
-  chain->threaded = !running && !stays_here(*chain);
   try {
-    if (chain->threaded) run_on_workers(chain);
-    else run_here(*chain);
+    if (running || stays_here(*chain)) run_here(*chain);
+    else run_on_workers(chain);
   } catch (const std::bad_alloc&) {
     c_util::no_memory();
   }
 }
 
 void c_thread_pool::run_here(const s_chunk_chain& chain) {
-  s_worker* w = running ? running : m_workers[0].get();
   if (chain.nchunk == 1 && !has_blocks(chain)) {
     s_chunk item = chain.chunks[0];
     item.count = chain.nelem;
-    item.pos = item.threaded = item.piece = 0;
-    item.thread = &w->thread;
+    item.pos = item.piece = 0;
     return item.fun(&item);
   }
   if (!running) {
     if (has_blocks(chain)) need_scratch();
+    s_worker* const w = m_workers[0].get();
     s_running mark(w);
     return run_piece(w, chain, 0, chain.nelem, 0);
   }
   // Work inside of work leaves the items and buffers of its worker alone.
   s_worker inner;
-  inner.thread = w->thread;
   std::vector<unsigned char> buffers(has_blocks(chain) ? slice_size() * n_slices : 0);
   inner.set_slices(buffers.data(), slice_size());
   run_piece(&inner, chain, 0, chain.nelem, 0);
@@ -188,7 +182,7 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
   for (s_chunk& c : w->items) {
     for (int k = 0; k < 3; ++k) {
       if (c.block[k] >= 0) {
-        c.ptr[k] = w->thread.slice[c.block[k]];
+        c.ptr[k] = w->slices[c.block[k]];
         c.stride[k] = 0;
       } else {
         c.ptr[k] += int64_t(pos) * c.stride[k];
@@ -196,8 +190,6 @@ void c_thread_pool::run_piece(s_worker* w, const s_chunk_chain& chain, int32_t p
     }
     c.pos = pos;
     c.piece = piece;
-    c.threaded = chain.threaded;
-    c.thread = &w->thread;
   }
   // All items finish one block before the next begins. It takes a quarter of the cache, and less when the data comes
   // from memory, which sends without a pause only when it is soon asked for more.
@@ -222,7 +214,6 @@ void c_thread_pool::run_on_workers(s_chunk_chain* chain) {
   // About eight pieces for each thread, each beginning at a multiple of 16 elements.
   m_piece_size = chain->piece_size > 0 ? chain->piece_size : (chain->nelem / (m_nthread * 8) & ~15) + 16;
   m_pieces = (int64_t(chain->nelem) + m_piece_size - 1) / m_piece_size;
-  chain->pieces = int32_t(m_pieces);
   m_chain = chain;
   m_next_piece = 0;
   m_fp_flags = 0;
@@ -251,14 +242,11 @@ void c_thread_pool::start_workers() {
   sigset_t all, before;
   sigfillset(&all);
   pthread_sigmask(SIG_SETMASK, &all, &before);
-  auto entry = [](void* w) -> void* { get().work(static_cast<s_worker*>(w)); };
   try {
-    for (; m_started < size_t(m_nthread); ++m_started) {
-      s_worker* w = m_workers[m_started].get();
-      w->thread.run(entry, w);
-    }
-  } catch (const c_error&) {
-    // The system has no more threads. Those that are here, at least the caller, take all pieces.
+    for (; m_started < size_t(m_nthread); ++m_started)
+      std::thread(&c_thread_pool::work, this, m_workers[m_started].get()).detach();
+  } catch (const std::exception&) {
+    // The system has no more threads or memory. Those that are here, at least the caller, take all pieces.
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
@@ -276,7 +264,7 @@ void c_thread_pool::take_part(s_worker* w) {
   do {
     if (busy < 0) return;
   } while (!m_busy.compare_exchange_weak(busy, busy + 1));
-  if (w->thread.index < m_nthread) {
+  if (w->index < m_nthread) {
     feclearexcept(FE_ALL_EXCEPT);
     take_pieces(w);
     m_fp_flags |= fetestexcept(fp_flags);
@@ -300,7 +288,7 @@ void c_thread_pool::take_pieces(s_worker* w) {
 // thread had done the work.
 void c_thread_pool::keep_error(int64_t piece) {
   m_next_piece = m_pieces;
-  c_auto_mutex lock(&m_error_mutex, c_auto_mutex::LOCK);
+  const std::lock_guard lock(m_error_mutex);
   if (m_error && m_error_piece < piece) return;
   m_error = std::current_exception();
   m_error_piece = piece;

@@ -1,4 +1,4 @@
-// Services for names, lines and paths, and prime factors.
+// Services for names, lines and paths.
 #include "core/tq_util.h"
 #include <algorithm>
 #include <cctype>
@@ -70,53 +70,6 @@ int keyword_match(const std::string& word, const std::vector<std::string>& names
     found = found == -1 ? int(i) : -2;
   }
   return found;
-}
-
-std::vector<int> c_number_theory::ms_primes;
-
-void c_number_theory::create_primes() {
-  if (!ms_primes.empty()) return;
-  constexpr int limit = 65536;
-  std::vector<char> composite(limit + 1);
-  for (int p = 2; p <= limit; ++p) {
-    if (composite[size_t(p)]) continue;
-    ms_primes.push_back(p);
-    for (int k = 2 * p; k <= limit; k += p) composite[size_t(k)] = 1;
-  }
-}
-
-int c_number_theory::factors(int n, std::vector<int>& out) {
-  create_primes();
-  out.clear();
-  if (n < 2) return 0;
-  for (int p : ms_primes) {
-    if (int64_t(p) * p > n) break;
-    int exponent = 0;
-    for (; n % p == 0; n /= p) ++exponent;
-    if (exponent) out.insert(out.end(), {p, exponent});
-  }
-  if (n > 1) out.insert(out.end(), {n, 1});
-  return int(out.size() / 2);
-}
-
-int c_number_theory::nfactors(int n) {
-  std::vector<int> found;
-  return factors(n, found);
-}
-
-int c_number_theory::max_factor(int n) {
-  std::vector<int> found;
-  return factors(n, found) ? found[found.size() - 2] : 1;
-}
-
-int c_number_theory::is_prime(int n) {
-  create_primes();
-  if (n < 2) return 0;
-  for (int p : ms_primes) {
-    if (int64_t(p) * p > n) break;
-    if (n % p == 0) return 0;
-  }
-  return 1;
 }
 
 }  // namespace tq

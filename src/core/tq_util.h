@@ -80,15 +80,4 @@ std::string file_which(const std::string& path_list, const std::string& name, in
 // -2 when several begin with it. Word and names are in one case.
 int keyword_match(const std::string& word, const std::vector<std::string>& names);
 
-// Prime factors, over a table of all primes up to 65536.
-class c_number_theory {
-public:
-  static std::vector<int> ms_primes;
-  static void create_primes();
-  int factors(int n, std::vector<int>& out);  // pairs (prime, exponent); returns their number
-  int nfactors(int n);
-  int max_factor(int n);
-  int is_prime(int n);
-};
-
 }  // namespace tq

@@ -33,7 +33,6 @@ struct s_arg {
   const c_data* operand(int i) const { return call ? machine->operand(call[5 + i]) : nullptr; }
   // Given with a defined value.
   bool has_key(int i) const { return key(i) && key(i)->is_defined(); }
-  bool has_arg(int i) const { return arg(i) && arg(i)->is_defined(); }
   // Moves a value into an output argument, whose marks are respected. Absent outputs (null) are skipped, and so are
   // constants, which belong to the code.
   static void put(c_data* out, c_data&& value) {
@@ -61,7 +60,7 @@ constexpr bool is_keyword_list(std::initializer_list<std::string_view> names) {
   const auto is_lower = [](std::string_view name) {
     return std::none_of(name.begin(), name.end(), [](char c) { return c >= 'A' && c <= 'Z'; });
   };
-  return std::is_sorted(names.begin(), names.end()) && std::all_of(names.begin(), names.end(), is_lower);
+  return std::ranges::is_sorted(names) && std::ranges::all_of(names, is_lower);
 }
 
 // TQ_KEYWORDS(sf_round, l64) defines the keyword list of a built-in, in lower case and alphabetical order, and for each

@@ -13,12 +13,6 @@ const opcode::s_op opcode::ms_ops[op_count] = {
 #undef TQ_OP
 };
 
-const char* const opcode::ms_names[op_count] = {
-#define TQ_OP(name, ...) #name,
-#include "machine/tq_opcodes.def"
-#undef TQ_OP
-};
-
 // The method flag belongs to the name, which stays.
 void c_call::reset() {
   const int method = is_method;

@@ -50,7 +50,6 @@ public:
   };
   static bool is(unsigned op, e_flag flag) { return ms_ops[op].flags & flag; }
   static const s_op ms_ops[op_count];
-  static const char* const ms_names[op_count];
 };
 
 namespace arch {

@@ -120,8 +120,6 @@ void c_machine::make_ref(c_data* dst, c_data* v) {
 
 void c_machine::print(const std::string& s) { out->write(s, 1); }
 void c_machine::print_nl(const std::string& s) { out->write_nl(s); }
-void c_machine::print_err(const std::string& s) { err->write(s, 1); }
-void c_machine::print_err_nl(const std::string& s) { err->write_nl(s); }
 
 void c_machine::warning(const std::string& message) {
   std::string text = "% Warning: ";

@@ -136,8 +136,6 @@ public:
   void warning(const std::string& message);  // "% Warning: ROUTINE: message" on the error unit
   void print(const std::string& s);
   void print_nl(const std::string& s);
-  void print_err(const std::string& s);
-  void print_err_nl(const std::string& s);
   void print_traceback(c_file_unit* unit, const std::string& prefix);
 
   // ---- operands ----

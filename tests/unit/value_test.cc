@@ -1,6 +1,6 @@
 // What programs can't see of the value cell: whose storage moves and whose is copied, what failures leave behind, and
 // when storage serves again.
-#include "core/tq_data.h"
+#include "machine/tq_place.h"
 
 #include <gtest/gtest.h>
 
@@ -32,6 +32,14 @@ TEST(Value, AssignmentMovesTemporariesAndCopiesTheRest) {
     EXPECT_EQ(target.segment, c_data::seg_var);
     EXPECT_EQ(target.desc->cc, 0u);
     target.check();
+  }
+}
+
+TEST(Value, SelectionsOfFieldsPassTheCheck) {
+  c_data variable(c_data::seg_var), selection(c_data::seg_temp);
+  for (bool is_whole : {true, false}) {
+    ASSERT_TRUE(tq::fast_set_place(&selection, &variable, {.is_whole = is_whole}));
+    selection.check();
   }
 }
 

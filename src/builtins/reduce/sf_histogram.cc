@@ -1,5 +1,6 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
 #include <limits>
+#include <mutex>
 #include <numeric>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
@@ -79,11 +80,11 @@ int32_t count_all(const s_bins<T>& bins, const T* v, int32_t n, W* counts) {
   const int32_t block = std::max(1 << 17, bins.n);
   if (n < 2 * block) return count(bins, v, n, counts);
   int32_t counted = 0;
-  c_mutex mutex;
+  std::mutex mutex;
   run_blocks(n, block, 0, [&](int32_t, int32_t first, int32_t size) {
     std::vector<W> part(bins.n);
     const int32_t in_part = count(bins, v + first, size, part.data());
-    c_auto_mutex lock(&mutex, c_auto_mutex::LOCK);
+    const std::lock_guard lock(mutex);
     counted += in_part;
     for (int32_t k = 0; k < bins.n; ++k) counts[k] += part[k];
   });

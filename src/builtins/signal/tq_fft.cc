@@ -465,6 +465,12 @@ size_t split(const s_plan<R>& plan, int64_t n, int64_t& rows) {
 
 // ---- lengths with a large prime factor, whose pass would take time that grows with its square ----
 
+bool has_large_factor(int32_t n) {
+  for (int32_t j = 2; j <= 500 && n > 1; ++j)
+    while (n % j == 0) n /= j;
+  return n > 1;
+}
+
 // The shortest length of at least n for which the passes are fast.
 int32_t fast_length(int64_t n) {
   int64_t best = INT64_MAX;
@@ -523,7 +529,7 @@ void transform_by_chirp(const s_fft_line& line, std::complex<R>* data, R scale) 
 
 template <class R>
 void fft(const s_fft_line& line, std::complex<R>* data, R scale) {
-  if (c_number_theory().max_factor(line.n) > 500) return transform_by_chirp(line, data, scale);
+  if (has_large_factor(line.n)) return transform_by_chirp(line, data, scale);
   const s_plan<R> plan(line);
   const int64_t n = line.n, inner = line.inner, sequences = line.count / n;
   const size_t passes = plan.passes.size();
