@@ -70,7 +70,7 @@ private:
   const uint8_t* take(size_t n) {
     if (m_place + n > m_bytes.size()) throw c_error(err_read_error, "font");
     m_place += n;
-    return &m_bytes[m_place - n];
+    return m_bytes.data() + m_place - n;
   }
 
   void read_glyphs(int first, int n_glyphs) {
