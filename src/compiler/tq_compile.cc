@@ -2,7 +2,7 @@
 #include "compiler/tq_compile.h"
 #include "compiler/tq_parser.h"
 #include "core/tq_failure.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // Code for calls: of built-in and compiled routines, of methods, of routines named at run time, and RETURN.
 #include <algorithm>
 #include "compiler/tq_generator.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include <climits>
 #include "compiler/tq_generator.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <sstream>
 #include "io/tq_stream.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // Statements, routines and whole units.
 #include <utility>
 #include "compiler/tq_parser.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

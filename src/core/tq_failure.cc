@@ -5,7 +5,7 @@
 
 #include <new>
 
-#include "core/tq_util.h"
+#include "core/tq_memory.h"
 
 namespace tq {
 

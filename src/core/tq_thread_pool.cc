@@ -14,7 +14,7 @@
 #include <thread>
 #include <utility>
 #include "core/tq_thread.h"
-#include "core/tq_util.h"
+#include "core/tq_memory.h"
 
 namespace tq {
 

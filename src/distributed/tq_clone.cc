@@ -10,7 +10,7 @@
 #include "core/tq_osdep.h"
 #include "graphics/tq_graphics.h"
 #include "session/tq_modules.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include <deque>
 
 #include "distributed/tq_dtq_socket.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -16,7 +16,7 @@
 #include "distributed/tq_daemon.h"
 #include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

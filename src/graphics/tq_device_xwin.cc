@@ -10,7 +10,7 @@
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -8,7 +8,7 @@
 
 #include "core/tq_util.h"
 #include "graphics/tq_device.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

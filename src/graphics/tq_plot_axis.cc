@@ -6,7 +6,7 @@
 #include "graphics/tq_plot.h"
 #include "io/tq_format.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

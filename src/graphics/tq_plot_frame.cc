@@ -4,7 +4,7 @@
 
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_plot.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -7,7 +7,7 @@
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

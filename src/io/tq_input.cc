@@ -5,7 +5,7 @@
 #include "io/tq_file_copy.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -20,7 +20,7 @@
 #include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

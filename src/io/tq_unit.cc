@@ -10,7 +10,7 @@
 #include "core/tq_util.h"
 #include "io/tq_console.h"
 #include "io/tq_file_copy.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include "core/tq_signal.h"
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include <bitset>
 #include <list>
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

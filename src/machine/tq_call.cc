@@ -1,6 +1,6 @@
 // Calls of compiled routines, methods and routines found by name, and their returns.
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

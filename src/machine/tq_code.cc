@@ -1,6 +1,6 @@
 // The table of opcodes, and the objects that hold compiled code with the storage of its operands.
 #include "machine/tq_machine.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include "machine/tq_help.h"
 #include "machine/tq_place.h"
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

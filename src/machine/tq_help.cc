@@ -2,7 +2,7 @@
 #include "convert/tq_convert.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -8,7 +8,7 @@
 #include "core/tq_signal.h"
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // Names of values for messages: of the variable that an operand or a cell is.
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // Code that built-in routines run: the strings of EXECUTE, calls of routines out of C++ code, structure values.
 #include "compiler/tq_compile.h"
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // Objects: their creation with INIT, destruction with CLEANUP, and methods through superclasses.
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -5,7 +5,7 @@
 #include "core/tq_signal.h"
 #include "machine/tq_place.h"
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

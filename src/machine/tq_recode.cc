@@ -1,6 +1,6 @@
 // Makes run code from finished pcode, knows where the storage of operands lies, and plants breakpoints.
 #include "machine/tq_state.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -7,7 +7,7 @@
 #include "io/tq_io.h"
 #include "machine/tq_state.h"
 #include "session/tq_find_routine.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

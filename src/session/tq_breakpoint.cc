@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "session/tq_modules.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {

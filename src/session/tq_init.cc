@@ -9,7 +9,7 @@
 #include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {

@@ -11,7 +11,7 @@
 #include "io/tq_io.h"
 #include "session/tq_input_scope.h"
 #include "session/tq_find_routine.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

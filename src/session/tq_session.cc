@@ -10,7 +10,7 @@
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
 #include "session/tq_modules.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

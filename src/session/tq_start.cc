@@ -19,7 +19,7 @@
 #include "io/tq_console.h"
 #include "io/tq_io.h"
 #include "session/tq_getopt.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include <tuple>
 
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

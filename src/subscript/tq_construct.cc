@@ -1,5 +1,5 @@
 // Structure constructors: {NAME}, {NAME, values or tags} and {tags}, with the classes that they inherit.
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "subscript/tq_access.h"
 
 namespace tq {

@@ -2,7 +2,7 @@
 // files.
 #include <algorithm>
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "subscript/tq_access.h"
 
 namespace tq {

@@ -3,7 +3,7 @@
 
 #include "session/tq_find_routine.h"
 #include "session/tq_modules.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 using tq::c_data;
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include "core/tq_signal.h"
 #include "graphics/tq_window_system.h"
 #include "session/tq_find_routine.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {

@@ -4,7 +4,7 @@
 #include "graphics/tq_drawable.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include "compiler/tq_compile.h"
 #include "session/tq_getopt.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 using namespace tq;
 

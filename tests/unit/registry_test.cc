@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <string>
 
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 TEST(Registry, HasARowForEveryRoutineAndKeywordList) {
   Dl_info library;

@@ -9,7 +9,7 @@
 #include "builtins/tq_args.h"
 #include "formats/cdf/tq_cdf_file.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -4,7 +4,7 @@
 #include "builtins/tq_args.h"
 #include "core/tq_util.h"
 #include "distributed/tq_distributed.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

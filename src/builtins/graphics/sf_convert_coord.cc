@@ -3,7 +3,7 @@
 
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // AXIS: one more axis in the last plot.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // CONTOUR: lines of equal height over a grid.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 #include "builtins/tq_args.h"
 
 namespace tq {

@@ -1,7 +1,7 @@
 // DEVICE: settings of the current graphics device and questions to it. What a keyword means is the device's matter.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,5 +1,5 @@
 // OPLOT: another curve into the last plot.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 
 namespace tq {
 

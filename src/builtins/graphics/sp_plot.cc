@@ -1,7 +1,7 @@
 // PLOT: a curve with its axes.
 #include <cmath>
 
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 
 namespace tq {
 

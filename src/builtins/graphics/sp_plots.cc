@@ -1,5 +1,5 @@
 // PLOTS: lines and symbols through points in data, normal or device coordinates.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 
 namespace tq {
 

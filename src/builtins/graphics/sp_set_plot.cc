@@ -1,7 +1,7 @@
 // SET_PLOT: chooses the graphics device by its name and resets it.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // SURFACE and SHADE_SURF: a two-dimensional array of heights, seen from the side.
 #include <algorithm>
 
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 #include "builtins/tq_args.h"
 
 namespace tq {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 #include "builtins/tq_args.h"
 
 namespace tq {

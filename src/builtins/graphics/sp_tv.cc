@@ -1,7 +1,7 @@
 // TV: shows an array as an image.
 #include <algorithm>
 #include <cmath>
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 #include "builtins/tq_args.h"
 
 namespace tq {

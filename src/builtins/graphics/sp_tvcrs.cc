@@ -1,7 +1,7 @@
 // TVCRS: shows, hides or moves the pointer of the current window.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // TVLCT: loads colours into the table that all devices share, or reads them back.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // WDELETE, index, ...: closes windows and pixmaps, without an argument the current one.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -2,7 +2,7 @@
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

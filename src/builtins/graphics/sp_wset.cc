@@ -1,7 +1,7 @@
 // WSET, index: draws on this window or pixmap from now on. Window 0 is opened if need be; -1 means the oldest one.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

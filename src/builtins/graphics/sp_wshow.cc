@@ -1,7 +1,7 @@
 // WSHOW, index, show: puts a window in front of all others, or behind them.
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -9,7 +9,7 @@
 #include "host/tq_late_library.h"
 #include "host/tq_open_files.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 #include <hdf/mfhdf.h>
 
@@ -68,7 +68,6 @@ TQ_LATE(hdf_library, SDsetrange);
 TQ_LATE(hdf_library, SDstart);
 TQ_LATE(hdf_library, SDwritedata);
 
-constexpr e_errno err_hdf = err_text54;
 
 // The keywords that choose a number type.
 #define TQ_HDF_TYPE_KEYS                                                                                              \

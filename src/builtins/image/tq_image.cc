@@ -5,7 +5,7 @@
 
 #include "graphics/tq_device.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // EXPAND_PATH: the directories that a search path such as !PATH stands for.
 #include "builtins/io/tq_files.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // FILE_INFO: the whole status of a file, as a structure FILE_INFO.
 #include "builtins/io/tq_files.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

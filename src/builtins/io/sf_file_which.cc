@@ -1,7 +1,7 @@
 // FILE_WHICH: the first readable file of a name along a list of directories, which is !PATH unless given.
 #include "core/tq_util.h"
 #include "builtins/io/tq_files.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // FSTAT(unit): what is known of a unit and its file, as a structure FSTAT64.
 #include "core/tq_osdep.h"
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

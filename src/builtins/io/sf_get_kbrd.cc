@@ -1,7 +1,7 @@
 // GET_KBRD([wait]): one key, or the empty string at the end of the input.
 #include "builtins/tq_args.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -2,7 +2,7 @@
 #include "builtins/io/tq_files.h"
 #include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

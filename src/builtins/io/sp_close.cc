@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

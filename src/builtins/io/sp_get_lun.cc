@@ -1,6 +1,6 @@
 // GET_LUN, variable: the number of a free unit, which is not reserved.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // OPENR, OPENU and OPENW: connect a unit with a file for reading, for both directions, or with a new one.
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

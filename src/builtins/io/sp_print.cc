@@ -1,6 +1,6 @@
 // PRINT, values: as text to the standard output.
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // READ [, prompt], variables: from lines of the standard input.
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

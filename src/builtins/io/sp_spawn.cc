@@ -6,7 +6,7 @@
 #include "core/tq_clock.h"
 #include "builtins/io/tq_files.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

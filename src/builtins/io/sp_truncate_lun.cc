@@ -1,7 +1,7 @@
 // TRUNCATE_LUN, units: cuts their files at the current position.
 #include "builtins/tq_args.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

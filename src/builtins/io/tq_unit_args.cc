@@ -1,6 +1,6 @@
 // Arguments of the built-in routines that work on file units.
 #include "builtins/io/tq_unit_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -12,13 +12,12 @@
 #include "host/tq_late_library.h"
 #include "host/tq_open_files.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 
 inline c_late_library netcdf_library(netcdf_file);
 
-constexpr e_errno err_netcdf = err_text86;
 
 class c_netcdf {
 public:

@@ -1,7 +1,7 @@
 // MIN and MAX: the smallest or largest element, of a whole value or of each line, and on request the other one.
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

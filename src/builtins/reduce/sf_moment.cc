@@ -1,7 +1,7 @@
 // MOMENT: mean, variance, skewness and kurtosis of an array; MEAN, STDDEV, SKEWNESS and KURTOSIS return one of them.
 // All steps are taken in double precision, and only the results are rounded.
 #include "builtins/reduce/tq_fold.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // COMMAND_LINE_ARGS(): the words of the command line that are meant for the program.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

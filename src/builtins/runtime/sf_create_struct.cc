@@ -1,7 +1,7 @@
 // CREATE_STRUCT(tag, value, ..., structure, ...): a structure put together from tags with values and from others.
 #include <cctype>
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

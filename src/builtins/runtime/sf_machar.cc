@@ -2,7 +2,7 @@
 #include <limits>
 #include "session/tq_fields.h"
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

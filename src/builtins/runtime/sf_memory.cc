@@ -1,6 +1,6 @@
 // MEMORY(): the bytes that values take, their highest number since the last call, and the blocks taken and released.
 #include "builtins/runtime/tq_runtime.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

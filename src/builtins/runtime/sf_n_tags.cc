@@ -1,6 +1,6 @@
 // N_TAGS(structure): the number of its fields, or its size in bytes, with or without gaps.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

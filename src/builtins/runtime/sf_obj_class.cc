@@ -1,6 +1,6 @@
 // OBJ_CLASS([object or name]): the class of an object, the direct ancestors of a class, or all classes with ancestors.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // OBJ_HASMETHOD(objects, names): whether the objects have all of these methods, as functions or procedures.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -3,7 +3,7 @@
 #include "builtins/tq_args.h"
 #include "core/tq_util.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

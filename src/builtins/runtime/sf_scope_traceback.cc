@@ -1,7 +1,7 @@
 // SCOPE_TRACEBACK(): the levels of the running code, outermost first, as text or as structures.
 #include "builtins/runtime/tq_scope.h"
 #include "session/tq_fields.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

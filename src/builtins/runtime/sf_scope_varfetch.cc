@@ -1,6 +1,6 @@
 // SCOPE_VARFETCH(name): a reference to a variable of another level or of a common block.
 #include "builtins/runtime/tq_scope.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // SCOPE_VARNAME([values...]): the names of a level's or a common block's variables, or those that values have there.
 #include "builtins/runtime/tq_scope.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // SIZE(value): shape, type and file binding of a value: as a vector, as one of its items, or as a structure.
 #include "builtins/runtime/tq_runtime.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // TAG_NAMES(structure): the names of its fields, or its own.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,7 +1,7 @@
 // BREAKPOINT: sets, clears, enables and disables breakpoints, named by file and line or by their number.
 #include "core/tq_osdep.h"
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

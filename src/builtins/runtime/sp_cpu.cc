@@ -1,6 +1,6 @@
 // CPU: threads, cache and vector units for work on arrays, as !CPU tells.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

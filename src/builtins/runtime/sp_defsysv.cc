@@ -1,6 +1,6 @@
 // DEFSYSV, name [, value [, read_only]]: defines a system variable, or gives it a new value whatever protects it.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

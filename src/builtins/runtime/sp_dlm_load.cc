@@ -1,6 +1,6 @@
 // DLM_LOAD and DLM_REGISTER: load modules before a routine of theirs is called, and register their description files.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // EXIT: ends the session and the process.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

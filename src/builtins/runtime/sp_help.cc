@@ -3,7 +3,7 @@
 #include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

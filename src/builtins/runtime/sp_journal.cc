@@ -4,7 +4,7 @@
 #include "core/tq_version.h"
 #include "io/tq_io.h"
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -8,7 +8,7 @@
 #include "core/tq_child.h"
 #include "core/tq_osdep.h"
 #include "io/tq_io.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

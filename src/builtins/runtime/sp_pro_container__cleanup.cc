@@ -1,6 +1,6 @@
 // PRO_CONTAINER::CLEANUP: destroys the contained objects together with the container.
 #include "builtins/runtime/tq_container.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // RESOLVE_ROUTINE and RESOLVE_ALL: find and compile user routines before they are called.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

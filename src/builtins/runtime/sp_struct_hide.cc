@@ -1,6 +1,6 @@
 // STRUCT_HIDE, values...: hides the definitions of structures and classes in listings.
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -2,7 +2,7 @@
 // by the container's id: no program can forge or copy one, and objects of classes that inherit the container have theirs.
 #pragma once
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

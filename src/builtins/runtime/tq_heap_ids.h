@@ -1,7 +1,7 @@
 // What the routines share that test heap variables (PTR_VALID, OBJ_VALID) or release them (HEAP_FREE, HEAP_GC).
 #pragma once
 #include "builtins/tq_args.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,11 +1,11 @@
 // HELP's listings of routines, modules, heap variables, memory, breakpoints and calls.
 #include "builtins/runtime/tq_help_listings.h"
 #include "builtins/tq_args.h"
-#include "core/tq_util.h"
+#include "core/tq_memory.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
 #include "session/tq_modules.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

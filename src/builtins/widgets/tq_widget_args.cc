@@ -1,7 +1,7 @@
 // What the functions that make widgets share.
 #include "builtins/widgets/tq_widget_args.h"
 
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -1,6 +1,6 @@
 // What the functions that make widgets share: the base around the new widget, its place, handlers and user value.
 #pragma once
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {

@@ -15,7 +15,7 @@
 #include "graphics/windows/tq_dialogs.h"
 #include "graphics/windows/tq_label.h"
 #include "graphics/windows/tq_window.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

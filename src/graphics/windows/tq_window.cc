@@ -6,7 +6,7 @@
 
 #include "graphics/tq_graphics.h"
 #include "graphics/windows/tq_window.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

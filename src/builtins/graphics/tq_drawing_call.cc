@@ -1,5 +1,5 @@
 // The frame of the routines that draw: their keywords and the arguments that several share.
-#include "builtins/graphics/tq_frame.h"
+#include "builtins/graphics/tq_drawing_call.h"
 
 #include <strings.h>
 
@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "builtins/reduce/tq_minmax.h"
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

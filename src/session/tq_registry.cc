@@ -1,6 +1,6 @@
 // The registry of the built-in routines: the rows of tq_registry.def with the symbols that their files define.
 // The session enters them into its tables when it is initialised.
-#include "session/tq_system.h"
+#include "session/tq_session.h"
 
 namespace tq {
 

@@ -10,7 +10,7 @@
 #include <vector>
 #include "core/tq_error.h"
 #include "core/tq_osdep.h"
-#include "core/tq_util.h"
+#include "core/tq_memory.h"
 
 namespace tq {
 
