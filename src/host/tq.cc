@@ -60,7 +60,7 @@ int main(int argc, char** argv) {
 
   // The threads of BLAS wait for each other by spinning. They shall soon give the processors back, which others may
   // need, such as the thread that they wait for.
-  setenv("GOMP_SPINCOUNT", "2000", 0);
+  setenv("GOMP_SPINCOUNT", "4000", 0);
   if (!can_map_buffers())
     for (const char* name : {"OPENBLAS_NUM_THREADS", "OMP_NUM_THREADS"}) setenv(name, "1", 1);
 
