@@ -227,7 +227,8 @@ void c_machine::set_catch() {
   // Where a loop comes here again it is the same handler, which CATCH, /CANCEL then ends.
   const arch::t_rcode* const resume = m->top->pc + m->top->pc->length;
   const bool is_set = m->catches.belongs_to(m->index()) && m->catches.back().resume == resume;
-  (is_set ? m->catches.back() : m->catches.push()) = {m->index(), resume, variable};
+  s_state::s_catch& handler = is_set ? m->catches.back() : m->catches.push();
+  handler = {m->index(), resume, variable};
 }
 
 void c_machine::cancel_catch() {
