@@ -1,3 +1,4 @@
+// Timers, files without a name, and parts of files that go from one to another.
 #include "core/tq_channel.h"
 
 #include <fcntl.h>
