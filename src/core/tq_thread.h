@@ -41,6 +41,7 @@ void run_threads(s_chunk_chain* chain);
 
 // The pool that run_threads uses: number of threads, and how much memory block buffers have.
 int pool_threads();
+bool is_pool_work();  // whether this thread is working for the pool
 void pool_reconfig(int nthread, int cache_kb, int min_elts, int max_elts);
 
 // Runs one kernel over n elements of up to three operands.

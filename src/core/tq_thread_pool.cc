@@ -15,6 +15,7 @@
 #include <utility>
 #include "core/tq_thread.h"
 #include "core/tq_memory.h"
+#include "core/tq_wait.h"
 
 namespace tq {
 
@@ -219,12 +220,12 @@ void c_thread_pool::run_on_workers(s_chunk_chain* chain) {
   m_fp_flags = 0;
   m_busy = 0;
   ++m_round;
-  m_round.notify_all();
+  tell_change(m_round);
 
   take_pieces(m_workers[0].get());
   int busy = m_busy += closed;
   while (busy != closed) {
-    m_busy.wait(busy);
+    wait_for_change(m_busy, busy);
     busy = m_busy;
   }
   if (m_fp_flags) feraiseexcept(m_fp_flags);
@@ -253,7 +254,7 @@ void c_thread_pool::start_workers() {
 
 void c_thread_pool::work(s_worker* w) {
   for (uint32_t seen = 0;;) {
-    m_round.wait(seen);
+    wait_for_change(m_round, seen);
     seen = m_round;  // before the work, so that a round that begins meanwhile is not missed
     take_part(w);
   }
@@ -269,7 +270,7 @@ void c_thread_pool::take_part(s_worker* w) {
     take_pieces(w);
     m_fp_flags |= fetestexcept(fp_flags);
   }
-  if (--m_busy == closed) m_busy.notify_all();
+  if (--m_busy == closed) tell_change(m_busy);
 }
 
 void c_thread_pool::take_pieces(s_worker* w) {
@@ -295,6 +296,8 @@ void c_thread_pool::keep_error(int64_t piece) {
 }
 
 void run_threads(s_chunk_chain* chain) { c_thread_pool::get().run(chain); }
+
+bool is_pool_work() { return running; }
 
 int pool_threads() { return c_thread_pool::get().nthread(); }
 
