@@ -1,5 +1,5 @@
-"""Helpers of the benchmarks. A statement is timed several times by the program that runs it, which prints the shortest
-time as its last word."""
+"""Helpers of the benchmarks. A statement is timed several times by the program that runs it, a short one for a tenth of
+a second, and the program prints the shortest time as its last word."""
 import pathlib
 import subprocess
 import sys
@@ -26,9 +26,9 @@ def tq_seconds(setup, statement, rounds=5, repeats=1):
     with tempfile.TemporaryDirectory() as folder:
         source = pathlib.Path(folder, "bench.pro")
         source.write_text(f"""{setup}
-best = 9d
-for i = 1, {rounds} do begin & t = systime(1) & for k = 1, {repeats} do {statement} & $
-  best = best < (systime(1) - t) & end
+best = 9d & i = 0 & start = systime(1)
+while i++ lt {rounds} or systime(1) - start lt 0.1 do begin & $
+  t = systime(1) & for k = 1, {repeats} do {statement} & best = best < (systime(1) - t) & end
 print, best / {repeats}
 """)
         return seconds([TQ, source])
@@ -38,7 +38,10 @@ def python_seconds(setup, statement, rounds=5, repeats=1):
     return seconds([PYTHON, "-c", f"""import time
 {setup}
 best = 9
-for i in range({rounds}):
+i = 0
+start = time.time()
+while i < {rounds} or time.time() - start < 0.1:
+    i += 1
     t = time.time()
     for k in range({repeats}): {statement}
     best = min(best, time.time() - t)

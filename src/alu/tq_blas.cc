@@ -9,6 +9,10 @@
 #include <vector>
 #include "core/tq_util.h"
 
+// BLAS asks these how many threads the calling one may use. Not every compiler has their header.
+extern "C" void omp_set_num_threads(int n);
+extern "C" int omp_get_max_threads();
+
 namespace tq {
 
 static bool can_map(size_t size) {
@@ -49,14 +53,17 @@ static bool can_start_threads() {
 static int most_threads = 1;
 
 void prepare_blas(double work) {
+  if (is_pool_work()) return omp_set_num_threads(1);  // the pool's other threads work beside this one
   check_room_for_buffer();
   int n = work > 1.2e8 ? most_threads : 1;  // matrices from about 500 x 500 on
   if (n > 1) {
     static const bool can_start = can_start_threads();
     if (!can_start) n = 1;
   }
-  if (n != openblas_get_num_threads()) openblas_set_num_threads(n);
+  if (n != omp_get_max_threads()) openblas_set_num_threads(n);
 }
+
+bool may_share_blas() { return most_threads > 1; }
 
 void set_blas_threads(int n) {
   static const int available = openblas_get_num_threads();

@@ -1,6 +1,5 @@
 // The matrix product of # and ##. An array's first extent is its number of columns, so its elements are the rows one
 // after the other, as BLAS wants them. Integers are multiplied here.
-#include <cblas.h>
 #include "alu/tq_alu.h"
 #include "alu/tq_blas.h"
 #include "machine/tq_machine.h"
@@ -66,40 +65,25 @@ static void integer_product(const c_data& l, const c_data& r, const s_matrix& a,
              0, result.data(), b.columns * sizeof(T), &size, 100);
 }
 
-// Matrix by matrix; a single row or column on one side is a matter of vectors.
-static void blas_product(const c_data& l, const c_data& r, const s_matrix& a, const s_matrix& b, c_data& result) {
-  const int m = a.rows, n = b.columns, k = a.columns;
-  prepare_blas(double(m) * n * k);
-  const void *x = l.data(), *y = r.data();
-  void* d = result.data();
-  const bool row = m == 1, column = n == 1;
-  // The matrix, its vector and its extents where one side is a vector.
-  const void *matrix = row ? y : x, *vector = row ? x : y;
-  const int rows = row ? k : m, columns = row ? n : k;
-  const CBLAS_TRANSPOSE turn = row ? CblasTrans : CblasNoTrans;
-
-#define TQ_REAL(p, T)                                                                                  \
-  if (row || column)                                                                                   \
-    cblas_##p##gemv(CblasRowMajor, turn, rows, columns, 1, static_cast<const T*>(matrix), columns,     \
-                    static_cast<const T*>(vector), 1, 0, static_cast<T*>(d), 1);                       \
-  else                                                                                                 \
-    cblas_##p##gemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, m, n, k, 1, static_cast<const T*>(x), k, \
-                    static_cast<const T*>(y), n, 0, static_cast<T*>(d), n)
-#define TQ_COMPLEX(p, T)                                                                                      \
-  const std::complex<T> one = 1, zero = 0;                                                                    \
-  if (row || column)                                                                                          \
-    cblas_##p##gemv(CblasRowMajor, turn, rows, columns, &one, matrix, columns, vector, 1, &zero, d, 1);       \
-  else                                                                                                        \
-    cblas_##p##gemm(CblasRowMajor, CblasNoTrans, CblasNoTrans, m, n, k, &one, x, k, y, n, &zero, d, n)
-
-  switch (result.type) {
-    case c_data::FLOAT: { TQ_REAL(s, float); break; }
-    case c_data::DOUBLE: { TQ_REAL(d, double); break; }
-    case c_data::COMPLEX: { TQ_COMPLEX(c, float); break; }
-    default: { TQ_COMPLEX(z, double); break; }
+// BLAS takes the rows of arrays for columns: it gets the turned operands in the other order.
+template <class T>
+static void blas_product(const c_data& left, const c_data& right, const s_matrix& a, const s_matrix& b,
+                         c_data& result) {
+  const int32_t m = a.rows, n = b.columns, k = a.columns;
+  const T *const l = left.elems<T>(), *const r = right.elems<T>();
+  T* const d = result.elems<T>();
+  if (m == 1 || n == 1) {
+    prepare_blas(double(m) * n * k);
+    if (n == 1) return multiply(true, m, 1, k, T(1), l, k, r, k, T(0), d, m);
+    return multiply(false, n, 1, k, T(1), r, n, l, k, T(0), d, n);
   }
-#undef TQ_REAL
-#undef TQ_COMPLEX
+  // Tiles of the result.
+  const int32_t width = 256, height = m < 1500 ? 128 : 256, across = (n - 1) / width + 1, down = (m - 1) / height + 1;
+  share_work(across * down, 1, double(std::min(width, n)) * std::min(height, m) * k, [&](int32_t number, int32_t) {
+    const int32_t x = number % across * width, y = number / across * height;
+    multiply(false, std::min(width, n - x), std::min(height, m - y), k, T(1), r + x, n, l + int64_t(y) * k, k, T(0),
+             d + int64_t(y) * n + x, n);
+  });
 }
 
 // Each element of the left vector by the whole right one.
@@ -166,7 +150,10 @@ void c_machine::matmul(c_data* left, c_data* right, c_data* result, int mode) {
     if (outer) outer_product(*l, *r, a, b, product);
     else if (t == c_data::LONG || t == c_data::ULONG) integer_product<uint32_t>(*l, *r, a, b, product);
     else if (t == c_data::LONG64 || t == c_data::ULONG64) integer_product<uint64_t>(*l, *r, a, b, product);
-    else blas_product(*l, *r, a, b, product);
+    else if (t == c_data::FLOAT) blas_product<float>(*l, *r, a, b, product);
+    else if (t == c_data::DOUBLE) blas_product<double>(*l, *r, a, b, product);
+    else if (t == c_data::COMPLEX) blas_product<std::complex<float>>(*l, *r, a, b, product);
+    else blas_product<std::complex<double>>(*l, *r, a, b, product);
   }
   result->check_misc(product.type, product.desc);
   result->free_and_move(&product);

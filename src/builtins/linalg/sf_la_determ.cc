@@ -1,5 +1,5 @@
 // LA_DETERM: the determinant of a matrix, by its triangular factors.
-#include "builtins/linalg/tq_linalg.h"
+#include "builtins/linalg/tq_factor.h"
 
 namespace tq {
 
@@ -26,7 +26,7 @@ void sf_la_determ(const s_arg& a) {
     const double least = tolerance(a, std::is_same_v<real_of<T>, float>);
     const c_columns<T> lu(matrix);
     const c_scratch<int32_t> pivots(n);
-    const int info = lapack::getrf<T>(n, n, lu, n, pivots);
+    const int info = c_elimination<T>(lu, pivots.data()).run();
     if (info && !a.key_set(k_check)) throw c_error(err_lapack, 0, info);
 
     T product = info ? T(0) : T(permutation_sign(pivots.data(), n));

@@ -9,10 +9,10 @@ TQ_KEYWORDS(sf_elmhes, double, no_balance);
 
 // The largest sum of a column.
 template <class T>
-static linalg::real_of<T> norm_1(const linalg::c_columns<T>& m) {
-  linalg::real_of<T> norm = 0;
+static real_of<T> norm_1(const linalg::c_columns<T>& m) {
+  real_of<T> norm = 0;
   for (int32_t k = 0; k < m.columns; ++k) {
-    linalg::real_of<T> sum = 0;
+    real_of<T> sum = 0;
     for (int32_t i = 0; i < m.rows; ++i) sum += std::abs(m(i, k));
     if (!(sum <= norm)) norm = sum;
   }

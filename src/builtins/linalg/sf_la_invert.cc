@@ -1,5 +1,5 @@
 // LA_INVERT: the inverse of a matrix. INVERT takes the status as its second argument.
-#include "builtins/linalg/tq_linalg.h"
+#include "builtins/linalg/tq_factor.h"
 
 namespace tq {
 
@@ -23,7 +23,10 @@ static int invert(const linalg::c_columns<T>& lu, const linalg::c_scratch<int32_
   result->create_array(type_of<T>(), shape, c_data::zero);
   T* const inverse = result->elems<T>();
   for (int64_t i = 0; i < n; ++i) inverse[i * (n + 1)] = 1;
-  return lapack::getrs<T>('T', n, n, lu, n, pivots, inverse, n);
+  share_work(n, 128, double(n) * n, [&](int32_t first, int32_t count) {
+    lapack::getrs<T>('T', n, count, lu.data(), n, pivots, inverse + int64_t(first) * n, n);
+  });
+  return 0;
 }
 
 void sf_la_invert(const s_arg& a) {
@@ -33,7 +36,7 @@ void sf_la_invert(const s_arg& a) {
   with_precision(working_type(a.key(sf_la_invert_key::k_double), {matrix}), [&]<class T>() {
     const c_columns<T> lu(matrix);
     const c_scratch<int32_t> pivots(n);
-    int info = lapack::getrf<T>(n, n, lu, n, pivots);
+    int info = factor(lu, pivots.data());
     if (!info) info = invert(lu, pivots, matrix->desc, a.result);
     if (info) a.result->set_i4(0);
     store_outputs(a, {}, info, k_status);

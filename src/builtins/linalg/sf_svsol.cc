@@ -34,11 +34,15 @@ void sf_svsol(const s_arg& a) {
     };
     const T *const left = elements(0), *const values = elements(1), *const right = elements(2), *const b = elements(3);
     const c_scratch<T> parts(n);  // how much of each right vector the solution holds
-    std::fill_n(parts.data(), n, T(0));
-    lapack::add_product(false, n, 1, m, T(1), left, b, parts.data());
+    share_work(n, 128, 16.0 * m, [&](int32_t first, int32_t count) {
+      multiply(false, count, 1, m, T(1), left + first, n, b, m, T(0), &parts[first], n);
+    });
     for (int32_t k = 0; k < n; ++k) parts[k] = zero < std::abs(values[k]) ? parts[k] / values[k] : T(0);
-    a.result->create_vector(type_of<T>(), n, c_data::zero);
-    lapack::add_product(true, n, 1, n, T(1), right, parts.data(), a.result->elems<T>());
+    a.result->create_vector(type_of<T>(), n, c_data::no_zero);
+    share_work(n, 128, 16.0 * n, [&](int32_t first, int32_t count) {
+      multiply(true, count, 1, n, T(1), right + int64_t(first) * n, n, parts.data(), n, T(0),
+               a.result->elems<T>() + first, n);
+    });
   });
 }
 

@@ -1,5 +1,5 @@
 // LA_LUDC: factors a matrix into a lower and an upper triangle, which take its place.
-#include "builtins/linalg/tq_linalg.h"
+#include "builtins/linalg/tq_factor.h"
 
 namespace tq {
 
@@ -14,7 +14,7 @@ void sp_la_ludc(const s_arg& a) {
     c_data factors, index, sign;
     index.create_vector(c_data::LONG, std::min(lu.rows, lu.columns), c_data::no_zero);
     int32_t* const pivots = index.elems<int32_t>();
-    const int info = lapack::getrf<T>(lu.rows, lu.columns, lu, lu.rows, pivots);
+    const int info = factor(lu, pivots);
     lu.store(&factors, matrix->desc);
     sign.set_i4(permutation_sign(pivots, index.nelem()));
     store_outputs(a, {{a.args[0], &factors}, {a.args[1], &index}, {a.key(k_interchanges), &sign}}, info, k_status);

@@ -6,7 +6,6 @@
 #include <complex>
 #include <tuple>
 #include <type_traits>
-#include <cblas.h>
 #include "alu/tq_blas.h"
 #define lapack_complex_float std::complex<float>
 #define lapack_complex_double std::complex<double>
@@ -14,11 +13,7 @@
 
 namespace tq::lapack {
 
-template <class T> struct s_real { using type = T; };
-template <class R> struct s_real<std::complex<R>> { using type = R; };
-template <class T> using real_of = typename s_real<T>::type;
 template <class T> using complex_of = std::complex<real_of<T>>;
-template <class T> constexpr bool is_complex = !std::is_same_v<T, real_of<T>>;
 
 // Arguments that only the routines for complex numbers have, or only those for real ones.
 template <class A> struct complex_only {
@@ -91,23 +86,5 @@ TQ_LAPACK_PAIR(sytrd, hetrd) TQ_LAPACK_PAIR(orgtr, ungtr) TQ_LAPACK(steqr)
 #undef TQ_LAPACK_THREADS
 #undef TQ_LAPACK_PAIR
 #undef TQ_LAPACK_ROUTINE
-
-// Adds factor * a * b to c. Matrices lie column after column, but a with `turned` row after row. a has m rows and k
-// columns, b has n columns. Threads wait for each other once only, so that they help with an eighth of the usual work.
-template <class T>
-void add_product(bool turned, int m, int n, int k, T factor, const T* a, const T* b, T* c) {
-  prepare_blas(8.0 * m * n * k);
-  const CBLAS_TRANSPOSE turn = turned ? CblasTrans : CblasNoTrans;
-  const int rows = turned ? k : m, columns = turned ? m : k;
-  const T one = 1;
-#define TQ_PRODUCT(p, scale)                                                                                        \
-  if (n == 1) cblas_##p##gemv(CblasColMajor, turn, rows, columns, scale(factor), a, rows, b, 1, scale(one), c, 1);  \
-  else cblas_##p##gemm(CblasColMajor, turn, CblasNoTrans, m, n, k, scale(factor), a, rows, b, k, scale(one), c, m)
-  if constexpr (std::is_same_v<T, float>) { TQ_PRODUCT(s, ); }
-  else if constexpr (std::is_same_v<T, double>) { TQ_PRODUCT(d, ); }
-  else if constexpr (std::is_same_v<T, std::complex<float>>) { TQ_PRODUCT(c, &); }
-  else { TQ_PRODUCT(z, &); }
-#undef TQ_PRODUCT
-}
 
 }  // namespace tq::lapack

@@ -14,8 +14,6 @@ namespace tq::linalg {
 using e_type = c_data::e_type;
 using lapack::complex_of;
 using lapack::complex_only;
-using lapack::is_complex;
-using lapack::real_of;
 using lapack::real_only;
 
 // ---- arguments; every error names the one that is to blame ----
@@ -77,10 +75,11 @@ public:
   const int32_t rows, columns;
 
   c_columns(int32_t rows, int32_t columns) : rows(rows), columns(columns), m_data(int64_t(rows) * columns) {}
-  // A vector is one column.
-  explicit c_columns(const c_data* v)
-      : c_columns(v->desc->extent(v->desc->ndim == 1 ? 0 : 1), v->desc->ndim == 1 ? 1 : v->desc->extent(0)) {
-    read(v);
+  explicit c_columns(const c_data* v) : c_columns(rows_of(v), columns_of(v)) { read(v, data()); }
+  // Two matrices side by side.
+  c_columns(const c_data* left, const c_columns& right) : c_columns(rows_of(left), columns_of(left) + right.columns) {
+    read(left, data());
+    std::copy_n(right.data(), int64_t(rows) * right.columns, &(*this)(0, columns_of(left)));
   }
 
   T* data() const { return m_data.data(); }
@@ -101,7 +100,7 @@ public:
   }
 
   // The rows of an array as columns, and the first `count` columns as the rows of a new array.
-  void copy_rows(const c_data* v) const { c_data::cvt(v->nelem(), v->type, 0, v->data(), type_of<T>(), 0, data()); }
+  void copy_rows(const c_data* v) const { convert(v, data()); }
   void store_columns(c_data* to, int32_t count) const {
     const int32_t extents[] = {rows, count};
     to->create_array(type_of<T>(), 2, extents, c_data::no_zero);
@@ -109,12 +108,18 @@ public:
   }
 
 private:
-  void read(const c_data* v) const {
-    if (rows == 1 || columns == 1) return copy_rows(v);
-    if (v->type == type_of<T>()) return transpose(sizeof(T), v->data(), columns, rows, data());
-    const c_columns turned(columns, rows);
-    turned.copy_rows(v);
-    transpose(sizeof(T), turned.data(), columns, rows, data());
+  // A vector is one column.
+  static int32_t rows_of(const c_data* v) { return v->desc->extent(v->desc->ndim == 1 ? 0 : 1); }
+  static int32_t columns_of(const c_data* v) { return v->desc->ndim == 1 ? 1 : v->desc->extent(0); }
+
+  static void convert(const c_data* v, T* to) { c_data::cvt(v->nelem(), v->type, 0, v->data(), type_of<T>(), 0, to); }
+  static void read(const c_data* v, T* to) {
+    const int32_t rows = rows_of(v), columns = columns_of(v);
+    if (rows == 1 || columns == 1) return convert(v, to);
+    if (v->type == type_of<T>()) return transpose(sizeof(T), v->data(), columns, rows, to);
+    const c_scratch<T> turned(v->nelem());
+    convert(v, turned.data());
+    transpose(sizeof(T), turned.data(), columns, rows, to);
   }
 
   c_scratch<T> m_data;
