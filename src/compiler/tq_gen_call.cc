@@ -19,7 +19,7 @@ void c_generator::put_call(unsigned routine, const t_arguments& arguments) {
   for (const s_argument& a : arguments) {
     if (!a.key.empty()) continue;
     const size_t i = m_code.size() - count - 2;
-    if (a.is_part && i < 32) parts |= 1u << i;
+    if (a.is_part) parts |= 1u << std::min<size_t>(i, 31);
     put(a.cell);
   }
   const size_t keys = m_code.size();

@@ -1,5 +1,6 @@
 // Arguments of the built-in routines that work on file units.
 #include "builtins/io/tq_unit_args.h"
+#include <algorithm>
 #include "session/tq_session.h"
 
 namespace tq {
@@ -31,8 +32,9 @@ void print_values(const s_arg& a, c_file_unit* unit, int first, int format) {
   unit->print(n, a.args + first, &compiled);
 }
 
-// Whether the caller has written argument i as an element or a field, which comes as a value. The compiler marks them.
-static bool is_part(const s_arg& a, int i) { return a.call && i < 32 && a.call[4].word1 >> i & 1; }
+// Whether the caller has written argument i as an element or a field, which comes as a value. The compiler marks them,
+// those from number 31 on together.
+static bool is_part(const s_arg& a, int i) { return a.call && a.call[4].word1 >> std::min(i, 31) & 1; }
 
 c_read_targets::c_read_targets(const s_arg& a, int first) : m_size(a.count - first), m_cells(a.args + first) {
   for (int i = first; i < a.count; ++i) {
