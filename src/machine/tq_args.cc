@@ -97,11 +97,13 @@ private:
   // Each name once. Their hashes tell most of them apart, so that long lists are hardly ever searched.
   class c_list {
   public:
-    bool has(const std::string& name) const {
-      return m_hashes[hash(name)] && std::any_of(all.begin(), all.end(), [&](const s_extra& e) { return e.name == name; });
+    s_extra* find(const std::string& name) {
+      if (!m_hashes[hash(name)]) return nullptr;
+      const auto found = std::find_if(all.begin(), all.end(), [&](const s_extra& e) { return e.name == name; });
+      return found == all.end() ? nullptr : &*found;
     }
     s_extra& append(const std::string& name) {
-      if (has(name)) throw c_error(err_duplicate_keyword, name);
+      if (find(name)) throw c_error(err_duplicate_keyword, name);
       m_hashes[hash(name)] = true;
       all.emplace_back().name = name;
       return all.back();
@@ -166,8 +168,16 @@ void c_machine::s_state::c_extras::take_forwarded(const s_ref_extra& handed, boo
 }
 
 bool c_machine::s_state::c_extras::add(const std::string& name, c_data* value) {
-  if (m_from_source.has(name)) return false;
-  m_from_call.append(name).cell = value;
+  s_extra* const given = m_from_source.find(name);
+  if (!given) {
+    m_from_call.append(name).cell = value;
+    return true;
+  }
+  // An undefined variable that is handed on may wait for a result, which a mere value in the call doesn't.
+  const bool is_value = !value->is_variable() && !(value->flags & (c_data::REF | c_data::PTR));
+  if (!is_value || !given->forwarded || m->machine->un_ref(given->forwarded->ref)->is_defined()) return false;
+  given->forwarded = nullptr;
+  given->cell = value;
   return true;
 }
 
