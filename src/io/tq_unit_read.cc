@@ -50,15 +50,24 @@ void c_file_unit::read_free(T& v) {
 
 // Performs the items up to the next one for data, which is returned. When the format starts over, so does the line.
 s_fmt_code* c_file_unit::next_read_item(c_format* format) {
+  s_fmt_code* item = format->next(c_format::revert);
+  if (format->reverted) drop_line();
+  // "/" ends the line that was begun. Where none was, it passes over a whole one.
+  const bool is_first_line = m->line.empty() && m->kind > std_out && m->io->position() == 0;
+  bool is_begun = !format->reverted && !is_first_line;
   const auto pass_over = [&](size_t n) {
     if (m->line.empty()) read_line(m->line, 1);
     adv_read_pos(int64_t(n));
+    is_begun = true;
   };
-  s_fmt_code* item = format->next(c_format::revert);
-  if (format->reverted) drop_line();
+  const auto end_line = [&] {
+    if (!is_begun) read_line(m->line, 1);
+    drop_line();
+    is_begun = false;
+  };
   for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
       case s_fmt_code::fmt_text: pass_over(item->text.size()); break;
-      case s_fmt_code::fmt_slash: drop_line(); break;
+      case s_fmt_code::fmt_slash: end_line(); break;
       case s_fmt_code::fmt_x: pass_over(size_t(item->width)); break;
       default: break;
     }
