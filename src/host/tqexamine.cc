@@ -175,25 +175,25 @@ static bool is_hdf_sound(const char* name) {
   return true;
 }
 
-// One value, or all where damage can show late, in compressed data. Deflated ones can do no harm, and many files are
-// full of them.
+// The first value, as a program would read it, and before it all where damage can show late, in compressed data.
+// Deflated ones can do no harm, and many files are full of them.
 static void read_values(int32 set, int32 rank, int32* dims) {
-  int32 start[H4_MAX_VAR_DIMS] = {};
+  int32 start[H4_MAX_VAR_DIMS] = {}, ones[H4_MAX_VAR_DIMS];
+  std::fill_n(ones, rank, 1);
   int64_t n = 1;
   for (int32 i = 0; i < rank && n <= int64_t(max_values); ++i) n *= std::max(dims[i], 1);
   comp_coder_t coder = COMP_CODE_NONE;
   const bool is_safe = SDgetcomptype(set, &coder) == FAIL || coder == COMP_CODE_NONE || coder == COMP_CODE_DEFLATE;
-  if (is_safe || n > int64_t(max_values)) {
-    std::fill_n(dims, rank, 1);
-    n = 1;
-  }
+  if (is_safe || n > int64_t(max_values)) n = 1;
   std::vector<double> values(static_cast<size_t>(n));
-  SDreaddata(set, start, nullptr, dims, values.data());
+  if (n > 1) SDreaddata(set, start, ones, dims, values.data());
+  SDreaddata(set, start, ones, ones, values.data());
 }
 
 static void examine_hdf(const char* name) {
   const int32 file = SDstart(name, DFACC_READ);
-  if (file == FAIL && HEvalue(1) == DFE_NOSPACE) refuse();
+  // The library goes on using memory that it has freed when it gives up an HDF4 file halfway.
+  if (file == FAIL && (HEvalue(1) == DFE_NOSPACE || Hishdf(name))) refuse();
   int32 n_sets, n_attributes;
   if (file == FAIL || SDfileinfo(file, &n_sets, &n_attributes) == FAIL) return;
   read_attributes(file, n_attributes);

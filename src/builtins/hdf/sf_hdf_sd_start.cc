@@ -15,7 +15,7 @@ void sf_hdf_sd_start(const s_arg& a) {
     if (access == k_read) throw c_error(err_hdf, "read only file");
     mode = DFACC_CREATE;
   }
-  if (mode != DFACC_CREATE) check_file(a, e_file_library::hdf4, name, err_hdf);
+  if (mode != DFACC_CREATE && !c_hdf4::is_written(name)) check_file(a, e_file_library::hdf4, name, err_hdf);
   a.result->set_i4(c_hdf4::start(a, name, mode));
 }
 

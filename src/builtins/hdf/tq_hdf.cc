@@ -183,6 +183,11 @@ int32 c_hdf4::check_id(int32 id) {
   return id;
 }
 
+bool c_hdf4::is_written(const std::string& name) {
+  const s_file_identity file(name);
+  return std::ranges::any_of(ms_valids, [&](const s_open& open) { return open.n_writers && open.file == file; });
+}
+
 // The ids of all that belongs to one file have the same upper bits.
 bool c_hdf4::may_change(int32 id) {
   return std::ranges::none_of(ms_valids,

@@ -114,6 +114,7 @@ public:
   static int32 start(const s_arg& a, const std::string& name, int32 mode);
   static void end(int32 id);
   static int32 check_id(int32 id);
+  static bool is_written(const std::string& name);  // so that it is not yet whole on the disk
   static bool may_change(int32 id);      // a file, a data set or a dimension
   static int32 check_writing(int32 id);  // the same, when it is to be changed
 
