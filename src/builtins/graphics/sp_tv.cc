@@ -63,16 +63,20 @@ int whole(double v) {
   return int(v);
 }
 
-// Pages have no pixels: an image takes the size that is given, or fills the page from its corner on.
+// Pages have no pixels: an image takes the size that is given, or fills the page from its corner on. In normal
+// coordinates a size up to 1 is a part of the page, as in device units there would be nothing to see.
 void place_on_page(const c_device& page, const s_place& place, s_image& image) {
   const double x_unit = place.unit ? place.unit * *sysvar<float>("D", "X_PX_CM") : 1;
   const double y_unit = place.unit ? place.unit * *sysvar<float>("D", "Y_PX_CM") : 1;
+  const auto device_units = [&](double size, double unit, int page_size) {
+    return size * (place.is_normal && !place.unit && size <= 1 ? page_size : unit);
+  };
   const double scale = std::min((page.m_x_size - place.x) / image.nx, (page.m_y_size - place.y) / image.ny);
   image.pos = -1;
   image.x = whole(place.x * (place.is_normal ? 1 : x_unit));
   image.y = whole(place.y * (place.is_normal ? 1 : y_unit));
-  image.xsize = whole(place.width > 0 ? place.width * x_unit : image.nx * scale);
-  image.ysize = whole(place.height > 0 ? place.height * y_unit : image.ny * scale);
+  image.xsize = whole(place.width > 0 ? device_units(place.width, x_unit, page.m_x_size) : image.nx * scale);
+  image.ysize = whole(place.height > 0 ? device_units(place.height, y_unit, page.m_y_size) : image.ny * scale);
 }
 
 void place_by_pixel(const s_place& place, s_image& image) {
