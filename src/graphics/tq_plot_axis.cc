@@ -597,7 +597,7 @@ double c_plot_data::axis_position(c_device::e_axis across) const {
 
 // The marks, labels and title of the axis that AXIS draws at a place across it. Returns where the title stands. At the
 // far side of the window the labels lie outside, as those of the plot's own axes do, if there is room. Marks that would
-// take the room of a title point into the window.
+// take the room of labels or a title point into the window.
 static double place_texts(const c_plot_data& plot, c_plot_axis& a, double at) {
   const c_device& device = *plot.m_device;
   const bool is_x = a.m_xyz == c_device::AXIS_X, is_z = a.m_xyz == c_device::AXIS_Z;
@@ -605,9 +605,11 @@ static double place_texts(const c_plot_data& plot, c_plot_axis& a, double at) {
   const auto& [low, high] = device.m_window[is_x ? c_device::AXIS_Y : c_device::AXIS_X];
   const bool is_far = !is_z && !a.m_is_aslant && at > high - 1e-3, is_near = !a.m_is_aslant && at < low + 1e-3;
   if (is_far) a.turn_outwards(at, plot.outer_end(a.m_xyz));
-  if (is_far && !a.m_is_high[0] && a.m_mark_len > 0 && (has_title || (is_x && !plot.m_title.empty()))) {
+  if (is_far && !a.m_is_high[0] && a.m_mark_len > 0) {
     a.m_mark_len = -a.m_mark_len;
     a.turn_outwards(at, plot.outer_end(a.m_xyz));
+    const bool is_beside_title = has_title || (is_x && !plot.m_title.empty());
+    if (!a.m_is_high[0] && !is_beside_title) a.m_mark_len = -a.m_mark_len;
   }
   a.m_is_within = is_far && !a.m_is_high[0];
   const double edge = plot.extra_title_edge(a, at, is_far);
