@@ -1,4 +1,5 @@
 // Lines, steps and symbols through points: PLOT, OPLOT and PLOTS.
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -73,20 +74,33 @@ void draw_points(const c_plot_data& plot, const c_plot_window& window, const s_p
 
 bool has_steps(const c_plot_data& plot) { return std::abs(plot.m_psym) == steps; }
 
-// On a logarithmic axis steps go down to its end at empty bins.
-void place_empty_bins(const c_plot_data& plot, const s_points& data) {
-  const s_axis_scale& scale = plot.m_device->m_scale[c_device::AXIS_Y];
-  if (!has_steps(plot) || !scale.m_log) return;
-  const double lowest = scale.data_at(plot.m_device->m_window[c_device::AXIS_Y][scale.m_slope < 0]);
-  for (int i = 0; i < data.n; ++i)
-    if (data.y[i] <= 0) data.y[i] = lowest;
+// Values that a logarithmic axis can't show lie at its lower end where lines lead straight along it, as those of error
+// bars that reach down to 0 do. So do empty bins of steps.
+void place_low_ends(const c_plot_data& plot, const s_points& data, int first) {
+  const c_device& device = *plot.m_device;
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) {
+    const s_axis_scale& scale = device.m_scale[axis];
+    if (!scale.m_log) continue;
+    const bool is_x = axis == c_device::AXIS_X, are_bins = has_steps(plot) && !is_x;
+    double *along = is_x ? data.x : data.y, *across = is_x ? data.y : data.x;
+    const double lowest = scale.data_at(device.m_window[axis][scale.m_slope < 0]);
+    const auto leads_along = [&](int from, int to) {
+      return from >= first && from < data.n && across[from] == across[to] && along[from] > 0;
+    };
+    for (int i = first; i < data.n; ++i) {
+      if (!(along[i] <= 0)) continue;
+      if (are_bins) along[i] = lowest;
+      for (const int k : {i - 1, i + 1})
+        if (!plot.m_psym && leads_along(k, i)) along[i] = std::min(lowest, along[k]);
+    }
+  }
 }
 
 // Curves lie at the data value 0 of the z axis, or with ZVALUE where the frame does.
 void draw_curve(c_plot_data& plot) {
   const c_device& device = *plot.m_device;
   const s_points p = points_of(plot);
-  place_empty_bins(plot, p);
+  place_low_ends(plot, p, 0);
   double level = 0;
   for (int i = 0; i < p.n; ++i) {
     level = 0;
@@ -124,7 +138,7 @@ void c_plot_data::plots() {
   use_data_pen();
   const s_points p = points_of(*this);
   double* const z = m_z.elems<double>();
-  if (m_coord == c_device::COORD_DATA) place_empty_bins(*this, p);
+  if (m_coord == c_device::COORD_DATA) place_low_ends(*this, p, m_continue);
   for (int i = m_continue; i < p.n; ++i) {
     if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(p.x[i], p.y[i], z[i]);
     if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(p.x[i], p.y[i], z[i], m_t3d && m_device->m_in_view);
