@@ -81,6 +81,10 @@ void c_device::cvt_dat2dev(double& x, double& y, double& z) const {
   cvt_nor2dev(x, y, z);
 }
 
+double c_device::lowest_value(e_axis axis) const {
+  return m_scale[axis].data_at(m_window[axis][m_scale[axis].m_slope < 0]);
+}
+
 s_page_part c_device::page_part(e_axis axis) const {
   if (!m_region_set || m_in_view || axis == AXIS_Z) return {};
   return {m_region[2 * axis], m_region[2 * axis + 1]};

@@ -158,6 +158,7 @@ public:
   void cvt_rot2dev(double& x, double& y) const;             // to device units
   void cvt_nor2dev(double& x, double& y, double& z) const;
   void cvt_dat2dev(double& x, double& y, double& z) const;
+  double lowest_value(e_axis axis) const;  // that the last plot's axis shows
   // For programs, normal coordinates count on the whole surface, wherever the last plot lies. Only in its view they are
   // the plot's own.
   s_page_part page_part(e_axis axis) const;

@@ -3,6 +3,14 @@
 
 namespace tq {
 
+// Corners that a logarithmic axis can't show lie at its lower end: without them, areas would have another shape.
+static void place_low_corners(const c_device& device, c_device::e_axis axis, int n, double* values) {
+  if (!device.m_scale[axis].m_log) return;
+  const double lowest = device.lowest_value(axis);
+  for (int i = 0; i < n; ++i)
+    if (values[i] <= 0) values[i] = lowest;
+}
+
 void c_plot_data::polyfill() {
   use_matrix();
   use_thin_pen();
@@ -10,6 +18,10 @@ void c_plot_data::polyfill() {
   m_device->set_color(m_color, m_color);
   double *x = m_x.elems<double>(), *y = m_y.elems<double>(), *z = m_z.elems<double>();
   const int n = m_x.nelem();
+  if (m_coord == c_device::COORD_DATA) {
+    place_low_corners(*m_device, c_device::AXIS_X, n, x);
+    place_low_corners(*m_device, c_device::AXIS_Y, n, y);
+  }
   for (int i = 0; i < n; ++i) {
     if (m_coord == c_device::COORD_DATA) m_device->cvt_dat2dev(x[i], y[i], z[i]);
     if (m_coord == c_device::COORD_NORMAL) m_device->cvt_page2dev(x[i], y[i], z[i], m_t3d && m_device->m_in_view);

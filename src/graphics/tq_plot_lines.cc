@@ -79,11 +79,10 @@ bool has_steps(const c_plot_data& plot) { return std::abs(plot.m_psym) == steps;
 void place_low_ends(const c_plot_data& plot, const s_points& data, int first) {
   const c_device& device = *plot.m_device;
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) {
-    const s_axis_scale& scale = device.m_scale[axis];
-    if (!scale.m_log) continue;
+    if (!device.m_scale[axis].m_log) continue;
     const bool is_x = axis == c_device::AXIS_X, are_bins = has_steps(plot) && !is_x;
     double *along = is_x ? data.x : data.y, *across = is_x ? data.y : data.x;
-    const double lowest = scale.data_at(device.m_window[axis][scale.m_slope < 0]);
+    const double lowest = device.lowest_value(axis);
     const auto leads_along = [&](int from, int to) {
       return from >= first && from < data.n && across[from] == across[to] && along[from] > 0;
     };
