@@ -108,7 +108,7 @@ static std::vector<size_t> extents_of(const c_data* value, int n_dims) {
   return extents;
 }
 
-// With an offset or a stride, the value alone tells how much is written.
+// Without a count, the value's own extents tell how much is written.
 static void choose_target(const s_arg& a, const c_data* value, s_part& part) {
   namespace key = sp_ncdf_varput_key;
   const std::vector<size_t> extents = extents_of(value, part.n_dims);
@@ -120,15 +120,15 @@ static void choose_target(const s_arg& a, const c_data* value, s_part& part) {
   const bool has_offset = part.read_offset(a, key::k_offset, c_error(err_netcdf, "invalid offset"));
   const bool has_stride = part.read_stride(a, key::k_stride, c_error(err_netcdf, "invalid stride"));
   const bool has_count = part.read_count(a, key::k_count, c_error(err_netcdf, "invalid count"));
-  if (has_offset || has_stride)
+  if ((has_offset || has_stride) && !has_count)
     for (int i = 0; i < part.n_dims; ++i) part.count[i] = std::min(extents[i], part.up_to_end(i));
   size_t wanted = 1;
   for (const size_t n : part.count)
     if (__builtin_mul_overflow(wanted, n, &wanted) || wanted > size_t(value->nelem()))
       throw c_error(err_netcdf, "invalid count");
 
-  // A count alone takes the elements as they come.
-  if ((has_count && !has_offset && !has_stride) || part.count == extents) return;
+  // A count takes the elements as they come, such as those of a series along the last dimension.
+  if (has_count || part.count == extents) return;
   a.machine->warning("the value reaches beyond the variable, only a part of it is written");
   part.steps.assign(part.n_dims, 1);
   for (int i = part.n_dims - 1; i > 0; --i) part.steps[i - 1] = part.steps[i] * ptrdiff_t(extents[i]);
