@@ -71,10 +71,11 @@ static std::string home_of(const std::string& user) {
   return entry ? entry->pw_dir : "";
 }
 
-static std::string expand_home(const std::string& pattern) {
-  const size_t end = std::min(pattern.find('/'), pattern.size());
-  const std::string home = home_of(pattern.substr(1, end - 1));
-  return home.empty() ? pattern : home + pattern.substr(end);
+std::string c_glob::expand_home(const std::string& path) {
+  if (path[0] != '~') return path;
+  const size_t end = std::min(path.find('/'), path.size());
+  const std::string home = home_of(path.substr(1, end - 1));
+  return home.empty() ? path : home + path.substr(end);
 }
 
 c_glob::c_glob(const std::string& pattern, int flags, const std::string& directory)
@@ -111,7 +112,7 @@ void c_glob::expand_braces(const std::string& pattern) {
 
 void c_glob::expand(const std::string& pattern) {
   const size_t found = results.size();
-  walk(m_directory, m_flags & tilde && pattern[0] == '~' && m_directory.empty() ? expand_home(pattern) : pattern);
+  walk(m_directory, m_flags & tilde && m_directory.empty() ? expand_home(pattern) : pattern);
   if (results.size() > found) return;
   if (m_flags & no_check || (m_flags & no_magic && !has_wildcard(pattern))) results.push_back(m_directory + pattern);
 }

@@ -21,6 +21,9 @@ public:
   // pattern and ends in "/" unless it is empty, is taken as it is.
   c_glob(const std::string& pattern, int flags, const std::string& directory = std::string());
 
+  // A path whose "~" or "~user" at the beginning is replaced by that home directory, if there is one.
+  static std::string expand_home(const std::string& path);
+
   std::vector<std::string> results;  // existing paths, in the order of the directory listings
 
 private:
