@@ -14,6 +14,8 @@ void sp_file_delete(const s_arg& a) {
   for (const std::string& path : paths) {
     const s_file_info info(path);
     if (info.exists && !info.directory) c_osdep::unlink(path);
+    // Who asks for a whole directory must learn that it is still there.
+    if (info.directory && a.key_set(k_recursive)) a.machine->warning("a directory is not deleted: " + path);
   }
 }
 
