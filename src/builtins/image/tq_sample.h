@@ -1,9 +1,11 @@
 // Values between the samples of an array, made from those around them. Serves INTERPOLATE and POLY_2D, which
 // differ in where an array ends.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <cstring>
+#include <limits>
 #include <type_traits>
 #include "builtins/tq_args.h"
 #include "convert/tq_convert.h"
@@ -63,10 +65,18 @@ template <class T> using weighted_t = typename s_weighted<T>::type;
 // or they would be cut to the integer below.
 inline double settled(double v) { return std::fabs(v) < 0x1p46 ? v * (1 + 0x1p-47) : v; }
 
+// The cubic kernel overshoots beside steep edges. There integers end at their limits: wrapped around, they would be
+// black dots in a white place, and white ones in a black place.
 template <class T>
 T to_sample(const weighted_t<T>& v) {
-  if constexpr (std::is_integral_v<T>) return real_to_int<T>(settled(v));
-  else return T(v);
+  if constexpr (std::is_integral_v<T>) {
+    using limits = std::numeric_limits<T>;
+    const double whole = settled(v);
+    if (whole >= std::ldexp(1.0, limits::digits)) return limits::max();
+    return real_to_int<T>(std::max(whole, double(limits::min())));
+  } else {
+    return T(v);
+  }
 }
 
 // The weighted sum of the samples at p. `all`: both axes have the taps of their method.
