@@ -5,6 +5,7 @@
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_holds.h"
 #include "builtins/tq_wide.h"
 #include "core/tq_thread.h"
 
@@ -104,22 +105,40 @@ void scale(const c_data* from, const c_data& min, const c_data& max, uint8_t top
   });
 }
 
+// The limits that the program gives, as numbers of type t. False when that can't hold them.
+bool read_limits(const s_arg& a, c_data::e_type t, c_data& min, c_data& max) {
+  bool held = true;
+  const auto read = [&](const c_data* v, int position, c_data& limit) {
+    if (!v) return;
+    scalar_as(v, position, t, limit);
+    held &= holds(t, limit.data(), v);
+  };
+  read(a.arg(1), s_arg::pos(1), min);
+  read(a.arg(2), s_arg::pos(2), max);
+  read(a.key(k_min), s_arg::key_pos(k_min), min);
+  read(a.key(k_max), s_arg::key_pos(k_max), max);
+  return held;
+}
+
 }  // namespace
 
 void sf_bytscl(const s_arg& a) {
-  c_data* const value = a.args[0];
+  c_data* value = a.args[0];
   value->check_def(s_arg::pos(0));
   value->check_pod(s_arg::pos(0));
-  c_data min, max, top;
+  c_data min, max, top, wide;
+  const bool held = read_limits(a, value->type, min, max);
   top.set_u1(255);
-  if (a.count > 1) scalar_as(a.args[1], s_arg::pos(1), value->type, min);
-  if (a.count > 2) scalar_as(a.args[2], s_arg::pos(2), value->type, max);
-  if (a.key(k_min)) scalar_as(a.key(k_min), s_arg::key_pos(k_min), value->type, min);
-  if (a.key(k_max)) scalar_as(a.key(k_max), s_arg::key_pos(k_max), value->type, max);
   if (a.key(k_top)) scalar_as(a.key(k_top), s_arg::key_pos(k_top), c_data::BYTE, top);
+  if (a.key(k_top) && !holds(c_data::BYTE, top.data(), a.key(k_top))) top.set_u1(255);
 
   if (value->is_scalar()) return a.result->set_u1(0);
   if (value->nelem() == 1) return a.result->create_array(c_data::BYTE, value->desc, c_data::zero);
+  if (!held) {  // a mean less three deviations is often negative, also for a BYTE image
+    read_limits(a, c_data::DOUBLE, min, max);
+    arg_copy(value->type, value, c_data::DOUBLE, &wide);
+    value = &wide;
+  }
   const bool needs_min = !min.is_defined(), needs_max = !max.is_defined();
   if (needs_min || needs_max)
     minimaxi(value, needs_min ? &min : nullptr, needs_max ? &max : nullptr, nullptr, nullptr, 0, a.key_set(k_nan));
