@@ -39,14 +39,12 @@ template <class K> K divide(K a, K b) {
   return a / b;
 }
 
-// Small types end at their largest value. Below zero the unsigned ones keep the low bits.
+// Small types end at their limits, so that a sharpened image has no bright dots in its dark places.
 template <class T, class K>
 T to_element(K v) {
-  if constexpr (std::is_integral_v<T> && sizeof(T) < 4) {
-    v = std::min(v, K(std::numeric_limits<T>::max()));
-    if constexpr (std::is_signed_v<T>) v = std::max(v, K(std::numeric_limits<T>::min()));
-  }
-  return T(v);
+  using limits = std::numeric_limits<T>;
+  if constexpr (std::is_integral_v<T> && sizeof(T) < 4) return T(std::clamp(v, K(limits::min()), K(limits::max())));
+  else return T(v);
 }
 
 template <class T>
