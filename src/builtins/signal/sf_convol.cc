@@ -1,5 +1,6 @@
 // CONVOL: sums of the elements around each one, weighted by a kernel.
 #include <algorithm>
+#include <cmath>
 #include <complex>
 #include <limits>
 #include "builtins/reduce/tq_lines.h"
@@ -160,6 +161,10 @@ void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
   if (array.ndim > 2) throw c_error(err_not_implemented, "N-dim convol");
 }
 
+bool has_fractions(const c_data* v) {
+  return std::ranges::any_of(numbers_of<double>(v), [](double x) { return x != std::trunc(x); });
+}
+
 }  // namespace
 
 void sf_convol(const s_arg& a) {
@@ -184,6 +189,10 @@ void sf_convol(const s_arg& a) {
   check_kernel(d, kd);
   c_auto_mem<1> memory;
   const void* const weights = arg_same(kernel->type, kernel, k, c_data::ms_types[k].size, memory);
+
+  // Such a kernel often becomes 0 altogether, and so does the image.
+  if (c_data::ms_types[t].is_integer && (has_fractions(kernel) || (a.count > 2 && has_fractions(a.args[2]))))
+    a.machine->warning("fractions in the kernel or scale are cut for an array of integers, FLOAT(array) keeps them");
 
   a.result->create_array(t, &d, c_data::no_zero);
   with_type(t, [&](auto e) {
