@@ -194,6 +194,7 @@ void sp_write_tiff(const s_arg& a) {
   const bool is_same = image->type == sample.type || image->type == sample.same;
   if (strip_rows * row_bytes > INT32_MAX) throw c_error(err_too_many_elements);
   std::vector<uint8_t> converted(is_same ? 0 : strip_rows * row_bytes);
+  if (!is_same) warn_of_loss(a, image, sample.type);
 
   const c_tiff file = open_tiff(name, "w");
   TIFF* const tif = file.get();

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "builtins/reduce/tq_minmax.h"
+#include "builtins/tq_holds.h"
 #include "graphics/tq_device.h"
 #include "session/tq_fields.h"
 #include "session/tq_session.h"
@@ -71,6 +73,17 @@ void create_image(c_data* cell, c_data::e_type type, const std::vector<int32_t>&
   cell->create_array(type, &shape, c_data::no_zero);
 }
 
+void warn_of_loss(const s_arg& a, const c_data* image, c_data::e_type sample) {
+  if (!c_data::ms_types[image->type].is_real) return;
+  c_data ends[2], stored;
+  minimaxi(image, &ends[0], &ends[1], nullptr, nullptr, 0, false);
+  if (std::ranges::all_of(ends, [&](const c_data& end) {
+        scalar_as(&end, 0, sample, stored);
+        return holds(sample, stored.data(), &end);
+      })) return;
+  a.machine->warning("the image has values that its file can't hold, BYTSCL makes bytes of them");
+}
+
 c_image_bytes::c_image_bytes(const s_arg& a, int i) {
   const c_data* image = a.args[i];
   image->check_array(s_arg::pos(i));
@@ -78,6 +91,7 @@ c_image_bytes::c_image_bytes(const s_arg& a, int i) {
   if (image->type == c_data::BYTE || image->type == c_data::SBYTE) {
     m_data = image->elems<uint8_t>();
   } else {
+    warn_of_loss(a, image, c_data::BYTE);
     m_converted = numbers_of<uint8_t>(image);
     m_data = m_converted.data();
   }

@@ -33,6 +33,9 @@ struct s_layout {
 void create_image(c_data* cell, c_data::e_type type, const std::vector<int32_t>& extents,
                   c_array_desc::e_trailing trailing = c_array_desc::drop_trailing);
 
+// Warns the program when samples of this type can't hold the values of an image that it writes.
+void warn_of_loss(const s_arg& a, const c_data* image, c_data::e_type sample);
+
 // An image argument, which must be a numeric array, as bytes: those of the array itself where it has bytes.
 class c_image_bytes {
 public:
