@@ -52,9 +52,8 @@ void c_file_unit::read_free(T& v) {
 s_fmt_code* c_file_unit::next_read_item(c_format* format) {
   s_fmt_code* item = format->next(c_format::revert);
   if (format->reverted) drop_line();
-  // "/" ends the line that was begun. Where none was, it passes over a whole one.
-  const bool is_first_line = m->line.empty() && m->kind > std_out && m->io->position() == 0;
-  bool is_begun = !format->reverted && !is_first_line;
+  // "/" ends the line that was begun. Where none was, as at the start of a statement, it passes over a whole one.
+  bool is_begun = !m->line.empty() || (transfer_count && !format->reverted);
   const auto pass_over = [&](size_t n) {
     if (m->line.empty()) read_line(m->line, 1);
     adv_read_pos(int64_t(n));
