@@ -57,10 +57,8 @@ private:
                                  .fill_color = " RGB ",
                                  .box = " RF ",
                                  .top_first = false};
+  const char* orientation() const { return page().landscape ? "Landscape" : "Portrait"; }
 };
-
-// Drawings stand upright on their sheet, also with LANDSCAPE: where a page says so, viewers turn it on a side.
-static constexpr char upright[] = "Portrait";
 
 void c_device_ps::init() {
   if (!open_file(80)) return;
@@ -78,7 +76,7 @@ void c_device_ps::init() {
   m_unit.column = 0;  // the date ends its line
   if (page().encapsulated) {
     put_line("%%Pages: 1");
-    put_line("%%Orientation: ", upright);
+    put_line("%%Orientation: ", orientation());
   } else {
     put_line("%%Pages: (atend)");
     put_line("%%PageOrder: Ascend");
@@ -95,7 +93,7 @@ void c_device_ps::begin_page() {
   ++m_page_count;
   if (!page().encapsulated) {
     put_line("%%Page: ", m_page_count, " ", m_page_count);
-    put_line("%%PageOrientation: ", upright);
+    put_line("%%PageOrientation: ", orientation());
     put_line("%%BeginPageSetup: ");
   }
   put_line("/pgsave save def");
