@@ -101,6 +101,19 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   m = usual;
 }
 
+// Beside a position near the edge of the surface there is less room: what stands beyond the edge would be cut off.
+static void keep_texts_on_surface(c_device& device) {
+  const auto limit = [](double& low, double& high, double size, double start) {
+    if (!(size > 0)) return;
+    low = std::max(low, -start / size);
+    high = std::min(high, (1 - start) / size);
+  };
+  if (!device.m_region_set) return;
+  const double* const region = device.m_region;  // width, left, height, bottom
+  limit(device.m_texts.left, device.m_texts.right, region[0], region[1]);
+  limit(device.m_texts.bottom, device.m_texts.top, region[2], region[3]);
+}
+
 // With a title, an axis has texts as large as wanted only as far as its margin has room for them. Seen from the side,
 // axes stand apart from the margins, and their texts make room for themselves.
 static void fit_texts(c_plot_data& plot, const s_margins& m) {
@@ -131,6 +144,7 @@ void c_plot_data::begin_frame() {
   use_thin_pen();
   place_texts(*m_device, m, m_position_given);
   make_room_for_letters(*this, m);
+  keep_texts_on_surface(*m_device);
   fit_texts(*this, m);
 
   const double ends[][2] = {{m.left, 1 - m.right}, {m.bottom, 1 - m.top}, {0, 1}};
