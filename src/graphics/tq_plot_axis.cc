@@ -406,12 +406,11 @@ static double room_at_edges(double left, double right, double x0, double width0,
 // The height in which labels don't touch their neighbours. If one couldn't read that, only some of them stay, but for
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
-  double room = INFINITY, last[] = {INFINITY, INFINITY}, last_width = 0;  // in device units, widths in heights
-  const bool stands_level = m_xyz == c_device::AXIS_X && !m_is_aslant;
-  const s_reach reach = stands_level ? label_reach() : s_reach{0, 1};
-  double left[] = {reach.low, point[1], point[2]}, right[] = {reach.high, point[1], point[2]};
-  m_device->cvt_nor2dev(left[0], left[1], left[2]);
-  m_device->cvt_nor2dev(right[0], right[1], right[2]);
+  struct s_label {
+    int tick;
+    double x, y, width;  // in device units, the width in heights
+  };
+  std::vector<s_label> labels;
   bool is_named = false;
   for (int i = 0; i <= m_ticks; ++i) {
     if (texts[i] == " ") continue;
@@ -420,19 +419,36 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     at[m_xyz] = m_tickv[i];
     m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
     m_device->cvt_nor2dev(at[0], at[1], at[2]);
-    const double width = c_device::text_width(texts[i]), between = (width + last_width) / 2 + label_distance;
-    room = std::min(room, std::max(std::abs(at[0] - last[0]) / between, std::abs(at[1] - last[1]) / 1.3));
-    if (stands_level && last_width > 0)
-      room = std::min(room, room_at_edges(left[0], right[0], last[0], last_width, at[0], width));
-    std::copy_n(at, 2, last);
-    last_width = width;
+    labels.push_back({i, at[0], at[1], c_device::text_width(texts[i])});
   }
+  const bool stands_level = m_xyz == c_device::AXIS_X && !m_is_aslant;
+  const s_reach reach = stands_level ? label_reach() : s_reach{0, 1};
+  double left[] = {reach.low, point[1], point[2]}, right[] = {reach.high, point[1], point[2]};
+  m_device->cvt_nor2dev(left[0], left[1], left[2]);
+  m_device->cvt_nor2dev(right[0], right[1], right[2]);
+  const auto room_between = [&](const s_label& a, const s_label& b) {
+    const double distance = (a.width + b.width) / 2 + label_distance;
+    const double room = std::max(std::abs(a.x - b.x) / distance, std::abs(a.y - b.y) / 1.3);
+    const bool may_move = stands_level && a.width > 0;
+    return may_move ? std::min(room, room_at_edges(left[0], right[0], a.x, a.width, b.x, b.width)) : room;
+  };
+  const auto room_for = [&](int every) {
+    double room = INFINITY;
+    const s_label* last = nullptr;
+    for (const s_label& label : labels) {
+      if (label.tick % every) continue;
+      if (last) room = std::min(room, room_between(*last, label));
+      last = &label;
+    }
+    return room;
+  };
   const double unit = (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1) * m_device->m_y_size;
   const double least = std::min(m_device->m_legible, m_label_size * unit);
-  const int every = is_named ? 1 : least < max_ticks * room ? std::max(int(std::ceil(least / room)), 1) : max_ticks;
+  int every = 1;
+  while (!is_named && every <= m_ticks && room_for(every) < least) ++every;
   for (int i = 0; i <= m_ticks; ++i)
     if (i % every) texts[i] = " ";
-  return every * room / unit;
+  return room_for(every) / unit;
 }
 
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
