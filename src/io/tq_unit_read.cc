@@ -125,6 +125,11 @@ void c_file_unit::read(int n, c_data** values, c_format* format) {
       if (e.flags & c_data_s11n::last) break;
     }
   }
+  if (!format) return;
+  // Behind the last value only "/" counts: the next statement then begins with a new line.
+  s_fmt_code* item;
+  while ((item = format->next(c_format::no_revert)) && !c_format::is_data(*item) && item->code != s_fmt_code::fmt_colon)
+    if (item->code == s_fmt_code::fmt_slash) drop_line();
 }
 
 }  // namespace tq
