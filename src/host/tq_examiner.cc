@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <vector>
@@ -13,7 +14,7 @@ namespace tq {
 
 // Starts the program `tqexamine`, which ends when this end of the socket closes. It is a process group of its own, as
 // Ctrl-C is not for it.
-static int start_examiner() {
+static int start_examiner(pid_t& child) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends)) return -1;
   posix_spawn_file_actions_t files;
@@ -37,7 +38,6 @@ static int start_examiner() {
   std::vector<char*> variables{checks_memory, fills_memory};
   for (char** v = environ; *v; ++v) variables.push_back(*v);
   variables.push_back(nullptr);
-  pid_t child;
   const int failed = posix_spawn(&child, program.c_str(), &files, &how, argv, variables.data());
   posix_spawnattr_destroy(&how);
   posix_spawn_file_actions_destroy(&files);
@@ -57,16 +57,19 @@ static bool is_answered(int examiner, const std::string& request, e_file_state& 
 
 e_file_state examine_file(e_file_library library, const std::string& file) {
   static int examiner = -1;
+  static pid_t process;
   if (access(file.c_str(), R_OK)) return e_file_state::sound;
   const std::string request = char(library) + c_osdep::get_abs_path(file);
   // An earlier file may have left damage behind: only a new process tells for sure.
   for (bool is_new = false; !is_new;) {
     is_new = examiner < 0;
-    if (is_new && (examiner = start_examiner()) < 0) return e_file_state::sound;
+    if (is_new && (examiner = start_examiner(process)) < 0) return e_file_state::sound;
     e_file_state answer;
     if (is_answered(examiner, request, answer)) return answer;
     close(examiner);
     examiner = -1;
+    kill(process, SIGKILL);  // after Ctrl-C it is still at work
+    waitpid(process, nullptr, 0);
     check_interrupt();
   }
   return e_file_state::damaged;
