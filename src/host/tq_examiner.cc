@@ -33,9 +33,8 @@ static int start_examiner(pid_t& child) {
 
   const std::string program = c_osdep::getenv("TQ_DIR") + "/bin/tqexamine";
   char* const argv[] = {const_cast<char*>(program.c_str()), nullptr};
-  // New memory holds zeros, freed memory other bytes: what the library does with them doesn't depend on chance.
-  char checks_memory[] = "MALLOC_CHECK_=3", fills_memory[] = "MALLOC_PERTURB_=255";
-  std::vector<char*> variables{checks_memory, fills_memory};
+  char checks_memory[] = "MALLOC_CHECK_=3";
+  std::vector<char*> variables{checks_memory};
   for (char** v = environ; *v; ++v) variables.push_back(*v);
   variables.push_back(nullptr);
   const int failed = posix_spawn(&child, program.c_str(), &files, &how, argv, variables.data());

@@ -5,6 +5,7 @@
 // a byte, an e_file_state.
 #include <netcdf.h>  // before the other, which defines the same guard
 #include <hdf/mfhdf.h>
+#include <malloc.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -243,9 +244,11 @@ int main() {
     e_file_state state = classic_state(name);
     if (!is_netcdf && !is_hdf_sound(name)) state = e_file_state::damaged;
     if (state != e_file_state::damaged) {
-      if (is_netcdf) examine_netcdf(name);
-      else
-        for (int i = 0; i < 2; ++i) examine_hdf(name);  // some damage strikes at the next file only
+      // Some damage strikes at the next file only, some by chance, as new memory may hold zeros or anything else.
+      for (const int freed : {0xff, 0x01}) {
+        mallopt(M_PERTURB, freed);
+        (is_netcdf ? examine_netcdf : examine_hdf)(name);
+      }
     }
     answer(state);
   }
