@@ -41,13 +41,16 @@ void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::ma
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, size_t) noexcept { std::free(p); }
 
-// Whether each thread of BLAS will get its buffer. It never stops asking for one, so that the program would not end.
-// Where address space is limited, the interpreter takes up to ten gigabytes, and a thread a quarter of one.
-static bool can_map_buffers() {
+static rlim_t address_space() {
   rlimit space;
-  if (getrlimit(RLIMIT_AS, &space) || space.rlim_cur == RLIM_INFINITY) return true;
-  return space.rlim_cur >> 30 >= 10 + std::thread::hardware_concurrency() / 4;
+  return getrlimit(RLIMIT_AS, &space) ? RLIM_INFINITY : space.rlim_cur;
 }
+
+// BLAS never stops asking for a buffer that it doesn't get, so that the program would not end. It takes the first one
+// when it is loaded, and one for each thread later. Of limited address space the interpreter takes up to ten gigabytes,
+// a thread a quarter of one.
+static bool can_start() { return address_space() >> 20 >= 200; }
+static bool can_map_buffers() { return address_space() >> 30 >= 10 + std::thread::hardware_concurrency() / 4; }
 
 int main(int argc, char** argv) {
   std::error_code failed;
@@ -63,6 +66,11 @@ int main(int argc, char** argv) {
   setenv("GOMP_SPINCOUNT", "4000", 0);
   if (!can_map_buffers())
     for (const char* name : {"OPENBLAS_NUM_THREADS", "OMP_NUM_THREADS"}) setenv(name, "1", 1);
+
+  if (!can_start()) {
+    std::fputs("tq: out of memory: the limit of address space (ulimit -v) is below 200 MB\n", stderr);
+    return 1;
+  }
 
   // The library lies beside the program where it was built, and in lib where it is installed.
   fs::path library = bin / "libtq.so";
