@@ -1,5 +1,6 @@
 // The program `tq`: finds the installation that it belongs to, loads the system's library and hands over to it.
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -64,8 +65,10 @@ int main(int argc, char** argv) {
   // The threads of BLAS wait for each other by spinning. They shall soon give the processors back, which others may
   // need, such as the thread that they wait for.
   setenv("GOMP_SPINCOUNT", "4000", 0);
-  if (!can_map_buffers())
+  if (!can_map_buffers()) {
     for (const char* name : {"OPENBLAS_NUM_THREADS", "OMP_NUM_THREADS"}) setenv(name, "1", 1);
+    mallopt(M_ARENA_MAX, 1);  // else each thread sets 64 MB aside for itself
+  }
 
   if (!can_start()) {
     std::fputs("tq: out of memory: the limit of address space (ulimit -v) is below 200 MB\n", stderr);
