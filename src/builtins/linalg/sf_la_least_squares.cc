@@ -25,7 +25,8 @@ int solve(int method, double condition, const c_columns<T>& a, const c_columns<T
   std::fill_n(order.data(), n, 0);
   const c_scratch<real> singular(rank);
   c_work<T> w(method == exchanges ? 2 * int64_t(n) : 5 * int64_t(rank));
-  const real limit = real(condition);
+  // LAPACK's own default finds no dependent columns where it exchanges them.
+  const real limit = condition < 0 ? std::numeric_limits<real>::epsilon() : real(condition);
   return w.run([&] {
     switch (method) {
       case triangles: return lapack::gels<T>('N', m, n, k, a, m, x, x.rows, w.work, w.n_work);
