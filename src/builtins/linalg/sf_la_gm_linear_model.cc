@@ -9,7 +9,7 @@ void sf_la_gm_linear_model(const s_arg& a) {
   using namespace linalg;
   const c_data *const first = array_arg(a, 0, 2), *const second = array_arg(a, 1, 2), *const d = array_arg(a, 2, 1);
   a.args[3]->check_var(s_arg::pos(3));
-  const int32_t m = first->desc->extent(0), n = first->desc->extent(1), p = second->desc->extent(0);
+  const int32_t m = columns_of(first), n = rows_of(first), p = columns_of(second);
   check_extents(a.args[1], p, n, s_arg::pos(1));
   check_length(a.args[2], n, s_arg::pos(2));
   if (n < m || n > int64_t(m) + p) throw c_error(err_invalid_dimension, s_arg::pos(1), p);

@@ -10,7 +10,7 @@ void sf_la_least_square_equality(const s_arg& a) {
   using namespace linalg;
   const c_data *const matrix = array_arg(a, 0, 2), *const second = array_arg(a, 1, 2);
   const c_data *const c = array_arg(a, 2, 1), *const d = array_arg(a, 3, 1);
-  const int32_t n = matrix->desc->extent(0), m = matrix->desc->extent(1), p = second->desc->extent(1);
+  const int32_t n = columns_of(matrix), m = rows_of(matrix), p = rows_of(second);
   check_extents(a.args[1], n, p, s_arg::pos(1));
   check_length(a.args[2], m, s_arg::pos(2));
   check_length(a.args[3], p, s_arg::pos(3));

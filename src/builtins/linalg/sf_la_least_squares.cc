@@ -71,7 +71,7 @@ void make_residual(const s_arg& a, const c_columns<T>& x, const c_columns<T>& b,
 
 void sf_la_least_squares(const s_arg& a) {
   const c_data *const matrix = array_arg(a, 0, 2), *const b = array_arg(a, 1);
-  check_right_sides(b, matrix->desc->extent(1), s_arg::pos(1));
+  check_right_sides(b, rows_of(matrix), s_arg::pos(1));
   const int method = int_key(a, k_method, triangles, 0, 3);
   double condition = -1;
   if (const c_data* v = a.key(k_rcondition)) {

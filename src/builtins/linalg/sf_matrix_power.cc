@@ -1,5 +1,5 @@
 // MATRIX_POWER: a square matrix to an integer power, by repeated squares.
-#include "builtins/tq_args.h"
+#include "builtins/linalg/tq_linalg.h"
 
 namespace tq {
 
@@ -44,14 +44,10 @@ bool invert(const s_arg& a, c_data& m) {
 }  // namespace
 
 void sf_matrix_power(const s_arg& a) {
-  c_data *const matrix = a.args[0], *const exponent = a.args[1];
-  matrix->check_array(s_arg::pos(0));
-  matrix->check_num(s_arg::pos(0));
-  matrix->check_ndim(2, s_arg::pos(0));
+  c_data *const matrix = linalg::array_arg(a, 0, 2), *const exponent = a.args[1];
   exponent->check_scalar(s_arg::pos(1));
   const c_array_desc* const shape = matrix->desc;
-  const int32_t n = shape->extent(0);
-  if (n != shape->extent(1)) throw c_error(err_invalid_dimension, 0, shape->extent(1));
+  const int32_t n = linalg::check_square(matrix, 0);
   const int64_t power = exponent->cvt_i4();
 
   const bool is_complex = matrix->type == c_data::COMPLEX || matrix->type == c_data::DCOMPLEX;

@@ -19,9 +19,7 @@ static double largest_zero(const s_arg& a) {
 void sf_svsol(const s_arg& a) {
   using namespace linalg;
   c_data** const v = a.args;
-  // A matrix with one element may be a vector, as LA_SVD returns it.
-  for (int i : {0, 2})
-    if (array_arg(a, i)->nelem() > 1) array_arg(a, i, 2);
+  for (int i : {0, 2}) array_arg(a, i, 2);
   const int32_t n = v[0]->desc->extent(0), m = v[0]->nelem() / n;
   check_length(array_arg(a, 1, 1), n, s_arg::pos(1));
   check_extents(v[2], n, n, s_arg::pos(2));

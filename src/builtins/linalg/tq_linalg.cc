@@ -6,17 +6,19 @@ extern "C" void xerbla_(const char*, const int*, size_t) {}
 
 namespace tq::linalg {
 
+static bool is_matrix(const c_data* v) { return v->desc->ndim == 2 || (v->desc->ndim == 1 && v->nelem() == 1); }
+
 c_data* array_arg(const s_arg& a, int i, unsigned ndim) {
   c_data* const v = a.args[i];
   v->check_array(s_arg::pos(i));
   v->check_num(s_arg::pos(i));
-  if (ndim) v->check_ndim(ndim, s_arg::pos(i));
+  if (ndim && !(ndim == 2 && is_matrix(v))) v->check_ndim(ndim, s_arg::pos(i));
   return v;
 }
 
 c_data* matrix_arg(const s_arg& a, int i) {
   c_data* const v = array_arg(a, i);
-  if (v->desc->ndim != 2) throw c_error(err_array_2d_required, s_arg::pos(i));
+  if (!is_matrix(v)) throw c_error(err_array_2d_required, s_arg::pos(i));
   return v;
 }
 
@@ -28,8 +30,8 @@ c_data* check_extents(c_data* v, int32_t columns, int32_t rows, int position) {
 }
 
 int32_t check_square(const c_data* v, int position) {
-  const int32_t n = v->desc->extent(0);
-  if (n != v->desc->extent(1)) throw c_error(err_invalid_dimension, position, v->desc->extent(1));
+  const int32_t n = columns_of(v);
+  if (n != rows_of(v)) throw c_error(err_invalid_dimension, position, rows_of(v));
   return n;
 }
 

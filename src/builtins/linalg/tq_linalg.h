@@ -18,9 +18,13 @@ using lapack::real_only;
 
 // ---- arguments; every error names the one that is to blame ----
 
-// Argument i, an array of numbers. With ndim it must have so many dimensions.
+// Argument i, an array of numbers. With ndim it must have so many dimensions; a matrix with one element may be a vector,
+// as most programs get it.
 c_data* array_arg(const s_arg& a, int i, unsigned ndim = 0);
 c_data* matrix_arg(const s_arg& a, int i);
+// A vector is one column.
+inline int32_t rows_of(const c_data* v) { return v->desc->extent(v->desc->ndim == 1 ? 0 : 1); }
+inline int32_t columns_of(const c_data* v) { return v->desc->ndim == 1 ? 1 : v->desc->extent(0); }
 // Requires the extents, and returns argument i again.
 c_data* check_extents(c_data* v, int32_t columns, int32_t rows, int position);
 inline c_data* check_length(c_data* v, int32_t n, int position) { return check_extents(v, n, 1, position); }
@@ -108,10 +112,6 @@ public:
   }
 
 private:
-  // A vector is one column.
-  static int32_t rows_of(const c_data* v) { return v->desc->extent(v->desc->ndim == 1 ? 0 : 1); }
-  static int32_t columns_of(const c_data* v) { return v->desc->ndim == 1 ? 1 : v->desc->extent(0); }
-
   static void convert(const c_data* v, T* to) { c_data::cvt(v->nelem(), v->type, 0, v->data(), type_of<T>(), 0, to); }
   static void read(const c_data* v, T* to) {
     const int32_t rows = rows_of(v), columns = columns_of(v);
