@@ -1,9 +1,14 @@
 // QUERY_TIFF, READ_TIFF and WRITE_TIFF: images of 1 to 64 bits a sample in TIFF files. Their rows keep the file's
 // order: the first one is the top of the picture.
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <tiffio.h>
 
 #include <algorithm>
+#include <array>
+#include <ctime>
 #include <memory>
+#include <optional>
 
 #include "builtins/image/tq_image.h"
 #include "host/tq_late_library.h"
@@ -14,11 +19,14 @@ namespace {
 
 c_late_library library(tiff_file);
 TQ_LATE(library, TIFFClose);
+TQ_LATE(library, TIFFFileno);
 TQ_LATE(library, TIFFGetField);
 TQ_LATE(library, TIFFGetFieldDefaulted);
 TQ_LATE(library, TIFFIsTiled);
+TQ_LATE(library, TIFFLastDirectory);
 TQ_LATE(library, TIFFNumberOfStrips);
 TQ_LATE(library, TIFFOpen);
+TQ_LATE(library, TIFFReadDirectory);
 TQ_LATE(library, TIFFReadEncodedStrip);
 TQ_LATE(library, TIFFSetDirectory);
 TQ_LATE(library, TIFFSetErrorHandler);
@@ -39,6 +47,45 @@ c_tiff open_tiff(const std::string& name, const char* mode) {
   if (!tif) throw c_error(err_tiff, "open");
   return c_tiff(tif);
 }
+
+// The library walks to a page through all before it. So that programs can read page by page, the file stays open for
+// the next one: until its last page, a change, or the next file.
+class c_pages {
+public:
+  c_tiff open(const std::string& name, int32_t index) {
+    c_tiff tif = std::move(m_tif);
+    const t_version present = version(name);
+    bool is_found;
+    if (tif && index == m_index + 1 && present == m_version) {
+      is_found = TIFFReadDirectory(tif.get());
+    } else {
+      tif = open_tiff(name, "rm");
+      m_version.reset();
+      if (present[2] < time(nullptr) - 1) m_version = present;  // else a further change might not show
+      is_found = !index || (std::in_range<tdir_t>(index) && TIFFSetDirectory(tif.get(), tdir_t(index)));
+    }
+    if (!is_found) throw c_error(err_tiff, "directory read failed");
+    m_index = index;
+    return tif;
+  }
+  void keep(c_tiff tif) {
+    if (!m_index || !m_version || TIFFLastDirectory(tif.get())) return;
+    fcntl(TIFFFileno(tif.get()), F_SETFD, FD_CLOEXEC);
+    m_tif = std::move(tif);
+  }
+
+private:
+  using t_version = std::array<int64_t, 4>;  // its device and number, seconds and their parts of its last change
+  static t_version version(const std::string& name) {
+    struct stat file = {};
+    stat(name.c_str(), &file);
+    return {int64_t(file.st_dev), int64_t(file.st_ino), file.st_ctim.tv_sec, file.st_ctim.tv_nsec};
+  }
+
+  c_tiff m_tif;
+  std::optional<t_version> m_version;
+  int32_t m_index = 0;
+};
 
 struct s_header {
   uint32_t width = 0, height = 0;
@@ -117,32 +164,35 @@ void sf_query_tiff(const s_arg& a) {
   });
 }
 
-TQ_KEYWORDS(sf_read_tiff, channels, image_index, interleave);
-void sf_read_tiff(const s_arg& a) {
-  const std::string& name = text_arg(a, 0);
-  const int32_t index = int_key(a, k_image_index, 0);
-  if (index < 0) throw c_error(err_range);
-  const c_tiff tif = open_tiff(name, "rm");
-  if (index && (!std::in_range<tdir_t>(index) || !TIFFSetDirectory(tif.get(), tdir_t(index))))
-    throw c_error(err_tiff, "directory read failed");
-
-  const s_header h(tif.get());
+static void read_page(TIFF* tif, c_data* result) {
+  const s_header h(tif);
   const c_data::e_type type = h.type();
   h.check_size();
-  if (TIFFIsTiled(tif.get())) throw c_error(err_tiff, "read");
+  if (TIFFIsTiled(tif)) throw c_error(err_tiff, "read");
   std::vector<int32_t> extents{int32_t(h.width), int32_t(h.height)};
   if (h.samples > 1) extents.insert(extents.begin(), h.samples);
-  create_image(a.result, type, extents);
-  uint8_t* const out = a.result->elems<uint8_t>();
-  if (h.samples == 1 || h.planar != PLANARCONFIG_SEPARATE) return read_samples(tif.get(), h, 0, 1, out);
+  create_image(result, type, extents);
+  uint8_t* const out = result->elems<uint8_t>();
+  if (h.samples == 1 || h.planar != PLANARCONFIG_SEPARATE) return read_samples(tif, h, 0, 1, out);
 
   const int size = c_data::ms_types[type].size;
   const int64_t pixels = int64_t(h.width) * h.height;
   const std::unique_ptr<uint8_t[]> plane(new uint8_t[pixels * size]);
   for (int k = 0; k < h.samples; ++k) {
-    read_samples(tif.get(), h, k, h.samples, plane.get());
+    read_samples(tif, h, k, h.samples, plane.get());
     for (int64_t i = 0; i < pixels; ++i) std::copy_n(&plane[i * size], size, out + (i * h.samples + k) * size);
   }
+}
+
+TQ_KEYWORDS(sf_read_tiff, channels, image_index, interleave);
+void sf_read_tiff(const s_arg& a) {
+  static c_pages pages;
+  const std::string& name = text_arg(a, 0);
+  const int32_t index = int_key(a, k_image_index, 0);
+  if (index < 0) throw c_error(err_range);
+  c_tiff tif = pages.open(name, index);
+  read_page(tif.get(), a.result);
+  pages.keep(std::move(tif));
 }
 
 TQ_KEYWORDS(sp_write_tiff, compression, float, long, short, xresol, yresol);
