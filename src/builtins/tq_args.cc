@@ -29,6 +29,11 @@ void check_args(const s_arg& a) {
   for (int i = 0; i < a.count; ++i) a.args[i]->check_def(s_arg::pos(i));
 }
 
+// The compiler marks them in the call, those from number 31 on together.
+void check_target(const s_arg& a, int i) {
+  if (a.call && a.call[4].word1 >> std::min(i, 31) & 1) throw c_error(err_named_variable);
+}
+
 int32_t int_arg(const s_arg& a, int i) { return int_of(a.args[i], s_arg::pos(i)); }
 int32_t int_arg(const s_arg& a, int i, int32_t otherwise) { return i < a.count ? int_arg(a, i) : otherwise; }
 int64_t long64_arg(const s_arg& a, int i) { return number_of<int64_t>(a.args[i], s_arg::pos(i)); }

@@ -24,6 +24,8 @@
 namespace tq {
 
 void check_args(const s_arg& a);  // all have a value
+// For an argument that takes a result. Elements and fields are refused: they come as values, so it would be lost.
+void check_target(const s_arg& a, int i);
 
 // Scalar arguments by their place, from 0 on. Numbers may be of any type, and texts that hold one.
 int32_t int_arg(const s_arg& a, int i);

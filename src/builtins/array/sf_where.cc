@@ -62,6 +62,7 @@ void find(const T* v, int32_t n, const s_counts& counts, c_data* result) {
 }  // namespace
 
 void sf_where(const s_arg& a) {
+  check_target(a, 1);
   c_data* const value = a.args[0];
   value->check_def(s_arg::pos(0));
   if (value->type == c_data::STRUCT) throw c_error(err_invalid_type, s_arg::pos(0));

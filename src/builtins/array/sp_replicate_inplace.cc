@@ -55,6 +55,7 @@ void fill_lines(const s_arg& a, c_data* x, const void* element) {
 }  // namespace
 
 void sp_replicate_inplace(const s_arg& a) {
+  check_target(a, 0);
   c_data *x = a.args[0], *value = a.args[1];
   x->check_def(s_arg::pos(0));
   x->check_numstr(s_arg::pos(0));

@@ -15,6 +15,7 @@ static c_cdf::s_variable entry_arg(const s_arg& a, const c_cdf_file& file, int a
 }
 
 void sp_cdf_attget(const s_arg& a) {
+  check_target(a, 3);
   const c_cdf_file& file = c_cdf::check_attribute(a);
   const int attribute = c_cdf::attnum(file, a.args[1]);
   if (file.attribute(attribute).is_global) a.args[2]->check_num(s_arg::pos(2));

@@ -6,6 +6,7 @@ namespace tq {
 TQ_KEYWORDS(sp_cdf_varget1, offset, rec_start, string, zvariable);
 
 void sp_cdf_varget1(const s_arg& a) {
+  check_target(a, 2);
   c_cdf_file& file = c_cdf::check_attribute(a, 1);
   s_cdf_variable& v = variable_arg(a, file, k_zvariable);
   c_slab_args args(a, file, v);

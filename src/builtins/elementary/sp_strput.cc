@@ -4,6 +4,7 @@
 namespace tq {
 
 void sp_strput(const s_arg& a) {
+  check_target(a, 0);
   check_args(a);
   c_data* const target = a.args[0];
   target->check_sg(s_arg::pos(0));

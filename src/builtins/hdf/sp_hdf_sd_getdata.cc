@@ -102,6 +102,7 @@ static void prepare_writing(int32 id, const c_section& section) {
 }
 
 void sp_hdf_sd_getdata(const s_arg& a) {
+  check_target(a, 1);
   const s_hdf_set set(c_hdf4::id_arg(a));
   c_section section(a, set.dims, set.dims);
   section.read_keys();

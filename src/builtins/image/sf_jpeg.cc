@@ -87,6 +87,7 @@ void sf_query_jpeg(const s_arg& a) {
 
 TQ_KEYWORDS(sp_read_jpeg, grayscale, true);
 void sp_read_jpeg(const s_arg& a) {
+  check_target(a, 1);
   const std::string& name = text_arg(a, 0);
   const bool is_grey = a.key_set(k_grayscale);
   if (is_grey && a.key(sp_read_jpeg_key::k_true)) throw c_error(err_keyword_combination, "");

@@ -4,6 +4,9 @@
 
 namespace tq {
 
-void sp_get_lun(const s_arg& a) { a.args[0]->set_i4(a.session->get_lun()); }
+void sp_get_lun(const s_arg& a) {
+  check_target(a, 0);
+  a.args[0]->set_i4(a.session->get_lun());
+}
 
 }  // namespace tq

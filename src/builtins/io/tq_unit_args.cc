@@ -1,6 +1,5 @@
 // Arguments of the built-in routines that work on file units.
 #include "builtins/io/tq_unit_args.h"
-#include <algorithm>
 #include "session/tq_session.h"
 
 namespace tq {
@@ -32,13 +31,9 @@ void print_values(const s_arg& a, c_file_unit* unit, int first, int format) {
   unit->print(n, a.args + first, &compiled);
 }
 
-// Whether the caller has written argument i as an element or a field, which comes as a value. The compiler marks them,
-// those from number 31 on together.
-static bool is_part(const s_arg& a, int i) { return a.call && a.call[4].word1 >> std::min(i, 31) & 1; }
-
 c_read_targets::c_read_targets(const s_arg& a, int first) : m_size(a.count - first), m_cells(a.args + first) {
   for (int i = first; i < a.count; ++i) {
-    if (is_part(a, i)) throw c_error(err_named_variable);
+    check_target(a, i);
     c_data* v = a.args[i];
     if (v->type == c_data::UNDEFINED) v->set_f4(0);
     v->check_def(s_arg::pos(i));

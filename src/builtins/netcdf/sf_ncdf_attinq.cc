@@ -95,6 +95,7 @@ void sp_ncdf_attdel(const s_arg& a) {
 
 void sp_ncdf_attget(const s_arg& a) {
   const s_owner owner(a, sp_ncdf_attget_key::k_global, 4);
+  check_target(a, owner.next + 1);
   text_arg(a, owner.next);
   const s_attribute attribute(owner, a.args[owner.next]);
   c_data value;

@@ -75,6 +75,7 @@ c_error range_error(int key) { return c_error(err_range, s_arg::key_pos(key)); }
 }  // namespace
 
 void sp_ncdf_varget(const s_arg& a) {
+  check_target(a, 2);
   namespace key = sp_ncdf_varget_key;
   s_part part(a);
   const bool has_offset = part.read_offset(a, key::k_offset, range_error(key::k_offset));
@@ -90,6 +91,7 @@ void sp_ncdf_varget(const s_arg& a) {
 }
 
 void sp_ncdf_varget1(const s_arg& a) {
+  check_target(a, 2);
   namespace key = sp_ncdf_varget1_key;
   s_part part(a);
   part.read_offset(a, key::k_offset, range_error(key::k_offset));

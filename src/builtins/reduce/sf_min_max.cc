@@ -21,6 +21,7 @@ static unsigned dimension_key(const s_arg& a) {
 }
 
 static void find(const s_arg& a, bool largest) {
+  check_target(a, 1);
   a.args[0]->check_def(s_arg::pos(0));
   a.args[0]->check_pod(s_arg::pos(0));
   const unsigned dim = dimension_key(a);

@@ -23,6 +23,7 @@ void sp_byteorder(const s_arg& a) {
                                               k_ntohl, k_ntohs, k_sswap, k_xdrtod, k_xdrtof}));
   if (a.key_set(k_swap_if_big_endian) && !a.key_set(k_swap_if_little_endian)) return;
   for (int i = 0; i < a.count; ++i) {
+    check_target(a, i);
     c_data* v = a.args[i];
     v->check_def(s_arg::pos(i));
     v->check_num(s_arg::pos(i));

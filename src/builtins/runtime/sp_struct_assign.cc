@@ -21,6 +21,7 @@ c_data* structure_arg(const s_arg& a, int i) {
 void sp_struct_assign(const s_arg& a) {
   const c_data* source = structure_arg(a, 0);
   c_data* destination = structure_arg(a, 1);
+  if (destination == a.args[1]) check_target(a, 1);  // an element that is an object stands for its data
   if (source == destination) return;
   destination->check_misc(c_data::STRUCT, destination->shape());
   c_data::struct_assign(source, destination, a.key_set(k_nozero), a.key_set(k_verbose));
