@@ -10,6 +10,7 @@ namespace tq {
 TQ_KEYWORDS(sp_cursor, change, data, device, down, normal, nowait, up, wait);
 
 void sp_cursor(const s_arg& a) {
+  for (int i = 0; i < 2; ++i) check_target(a, i);
   const int modes[] = {k_nowait, k_wait, k_change, k_down, k_up};
   const int wait = chosen_key(a, {k_nowait, k_wait, k_change, k_down, k_up});
   const int system = chosen_key(a, {k_device, k_normal, k_data});

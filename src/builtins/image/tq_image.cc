@@ -12,6 +12,7 @@
 namespace tq {
 
 void query_image(const s_arg& a, s_image_info (*read_info)(const std::string& name)) {
+  check_target(a, 1);
   const std::string& name = text_arg(a, 0);
   s_image_info info;
   try {

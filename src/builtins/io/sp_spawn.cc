@@ -48,6 +48,7 @@ private:
 }  // namespace
 
 void sp_spawn(const s_arg& a) {
+  for (int i = 1; i < a.count; ++i) check_target(a, i);
   const std::string shell = a.key_set(k_sh) ? "/bin/sh" : a.key_set(k_noshell) ? "" : c_osdep::shell();
   a.session->out->refresh();
   a.session->err->refresh();

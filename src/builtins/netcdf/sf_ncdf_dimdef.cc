@@ -33,6 +33,7 @@ void sf_ncdf_dimid(const s_arg& a) {
 }
 
 void sp_ncdf_diminq(const s_arg& a) {
+  for (int i = 2; i < a.count; ++i) check_target(a, i);
   const int id = c_netcdf::id_arg(a, 2);
   char text[NC_MAX_NAME + 1] = "";
   size_t length = 0;
