@@ -140,8 +140,8 @@ void sp_make_dll(const s_arg& a) {
   std::ofstream(file) << script(b, folder.path);
   c_osdep::chmod(file, 0700);
   a.machine->out->refresh();
-  // Through the shell, since the folder may not allow programs to be run.
-  run_in_shell("/bin/sh " + quoted(file));
+  // Through the shell, since the folder may not allow programs to be run. What the compiler says stands for an error.
+  if (run_in_shell("/bin/sh " + quoted(file)) != 0) c_session::ms_has_failed = true;
 
   for (const std::string& line : read_lines(log)) a.machine->print_nl(line);
   c_osdep::unlink(log);
