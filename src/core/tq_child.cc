@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 
 #include "core/tq_error.h"
 #include "core/tq_signal.h"
@@ -35,7 +36,7 @@ pid_t start(const std::vector<std::string>& words, int out, int err) {
   for (const std::string& word : words) argv.push_back(const_cast<char*>(word.c_str()));
   argv.push_back(nullptr);
   const pid_t child = vfork();
-  if (child < 0) throw c_error(err_internal, "");
+  if (child < 0) throw c_error(err_internal, std::strerror(errno));
   if (child == 0) {
     if (out >= 0) dup2(out, 1);
     if (err >= 0) dup2(err, 2);

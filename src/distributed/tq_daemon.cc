@@ -229,8 +229,7 @@ int c_tcp_server::serve_requests(void (*handler)(int fd)) {
     if (child == 0) {
       if (!m_foreground) {
         close(std::exchange(m_fd, -1));
-        setpgid(0, 0);                                // so that all that it starts can be ended with it
-        c_signal::set_sigfun(SIGCHLD, SIG_DFL);       // SPAWN waits for its children itself
+        setpgid(0, 0);  // so that all that it starts can be ended with it
         c_signal::setup();
       }
       handler(fd);
