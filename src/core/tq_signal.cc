@@ -29,11 +29,14 @@ void (*c_signal::serve_windows)(int, int) = nullptr;
 static int raised = -1;
 
 static constexpr int ending_signals[] = {SIGTERM, SIGQUIT, SIGHUP, SIGPIPE};
+static bool ends_session(int signal) {
+  return std::find(std::begin(ending_signals), std::end(ending_signals), signal) != std::end(ending_signals);
+}
 
 // Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
 extern "C" void tq_sigaction(int signal) {
   const int saved = errno;
-  if (std::find(std::begin(ending_signals), std::end(ending_signals), signal) != std::end(ending_signals)) {
+  if (ends_session(signal)) {
     if (!c_signal::ending) c_signal::ending = signal;
     else if (signal != SIGPIPE) _exit(128 + signal);  // asked twice. The end itself writes to what may be gone.
   }
@@ -53,7 +56,8 @@ c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
   struct sigaction action = {}, old;
   action.sa_handler = handler;
   sigemptyset(&action.sa_mask);
-  action.sa_flags = signal == SIGALRM ? 0 : SA_RESTART;
+  // What ends the session also ends its wait for whoever reads its output.
+  action.sa_flags = signal == SIGALRM || ends_session(signal) ? 0 : SA_RESTART;
   if (sigaction(signal, &action, &old) != 0) throw c_error(err_internal, "signal");
   return old.sa_handler;
 }

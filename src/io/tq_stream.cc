@@ -83,10 +83,12 @@ protected:
   }
   int64_t put(const char* data, size_t n, int64_t place) override {
     ssize_t done;
-    do {
-      if (!m_seekable && !wait_for_room()) return -1;
+    for (;;) {
+      if (c_signal::ending && !wait_for_room()) return -1;
       done = m_seekable && !m_appending ? pwrite(m_fd, data, n, place) : ::write(m_fd, data, n);
-    } while (done < 0 && (errno == EINTR || errno == EAGAIN));
+      if (done >= 0 || (errno != EINTR && errno != EAGAIN)) break;
+      wait_for_room();
+    }
     if (done <= 0) return done;
     if (m_appending) found_at(place = lseek(m_fd, 0, SEEK_CUR) - done);
     if (m_file) m_file->note_write(place, done, m_appending);
@@ -94,13 +96,10 @@ protected:
   }
 
 private:
-  // Whoever reads from a pipe may have stopped. A signal that ends the session then ends this wait.
+  // Whoever reads from a pipe may be slow, or have stopped, which must not keep the session from its end.
   bool wait_for_room() const {
     pollfd channel{m_fd, POLLOUT, 0};
-    int ready;
-    while ((ready = poll(&channel, 1, 100)) <= 0)
-      if (ready == 0 && c_signal::ending) return false;
-    return true;
+    return poll(&channel, 1, 100) > 0;
   }
 
   void set_appending(bool on) {

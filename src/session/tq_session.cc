@@ -33,7 +33,7 @@ c_session::~c_session() {
     err->refresh();
   } catch (const c_error& error) {
     ms_has_failed = true;
-    if (c_signal::ending != SIGPIPE) std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
+    if (!c_signal::ending) std::fprintf(stderr, "%% Error: %s\n", error.print().c_str());
   }
   delete compiler;
   delete input;  // gives the terminal its mode back
