@@ -15,6 +15,8 @@ extern "C" int omp_get_max_threads();
 
 namespace tq {
 
+static constexpr size_t buffer_size = size_t(136) << 20;
+
 static bool can_map(size_t size) {
   void* room = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   return room != MAP_FAILED && munmap(room, size) == 0;
@@ -24,10 +26,9 @@ static bool can_map(size_t size) {
 static void check_room_for_buffer() {
   static bool has_buffer = false;
   if (has_buffer) return;
-  constexpr size_t size = size_t(136) << 20;
-  if (!can_map(size)) {
+  if (!can_map(buffer_size)) {
     c_util::give_back();
-    if (!can_map(size)) c_util::no_memory();
+    if (!can_map(buffer_size)) c_util::no_memory();
   }
   has_buffer = true;
 }
@@ -63,7 +64,7 @@ void prepare_blas(double work) {
   if (n != omp_get_max_threads()) openblas_set_num_threads(n);
 }
 
-bool may_share_blas() { return most_threads > 1; }
+bool may_share_blas() { return most_threads > 1 && can_map(buffer_size * size_t(pool_threads())); }
 
 void set_blas_threads(int n) {
   static const int available = openblas_get_num_threads();
