@@ -87,7 +87,7 @@ void interpolate3(const s_interpolation& p, const s_pair& x, const s_pair& y, co
   for (int64_t e = 0; e < p.block; ++e) {
     A sum = A(from[at[0] + e]) * weight[0];
     for (int k = 1; k < 8; ++k) sum += A(from[at[k] + e]) * weight[k];
-    to[e] = to_sample<T>(sum);
+    to[e] = to_sample<false, T>(sum);
   }
 }
 

@@ -67,11 +67,12 @@ inline double settled(double v) { return std::fabs(v) < 0x1p46 ? v * (1 + 0x1p-4
 
 // The cubic kernel overshoots beside steep edges. There integers end at their limits: wrapped around, they would be
 // black dots in a white place, and white ones in a black place.
-template <class T>
+template <bool cubic, class T>
 T to_sample(const weighted_t<T>& v) {
   if constexpr (std::is_integral_v<T>) {
     using limits = std::numeric_limits<T>;
     const double whole = settled(v);
+    if constexpr (!cubic) return real_to_int<T>(whole);
     if (whole >= std::ldexp(1.0, limits::digits)) return limits::max();
     return real_to_int<T>(std::max(whole, double(limits::min())));
   } else {
@@ -123,12 +124,12 @@ template <bool cubic, class T>
   } else if (x.count > 1 && y.count > 1) {
     if constexpr (cubic && std::is_arithmetic_v<T>)
       if (n == 1 && x.at[3] - x.at[0] == 3) {
-        *to = to_sample<T>(weigh_rows(from, x, y));
+        *to = to_sample<cubic, T>(weigh_rows(from, x, y));
         return;
       }
-    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, true>(from + e, x, y));
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<cubic, T>(weigh<cubic, true>(from + e, x, y));
   } else {
-    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, false>(from + e, x, y));
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<cubic, T>(weigh<cubic, false>(from + e, x, y));
   }
 }
 
