@@ -1,6 +1,7 @@
 // CDF_VARPUT writes values into a variable of a CDF file, whose records follow the last dimension of the data.
 #include "builtins/cdf/tq_slab_args.h"
 #include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -55,6 +56,7 @@ void sp_cdf_varput(const s_arg& a) {
   for (const int64_t n : slab.count)
     if (__builtin_mul_overflow(wanted, n, &wanted)) throw c_error(err_size_mismatch);
   if (wanted > data->nelem()) throw c_error(err_size_mismatch);
+  warn_of_lost_numbers(a, data, type);
   file.write(v, slab, values);
 }
 

@@ -1,6 +1,7 @@
 // HDF_SD_GETDATA and HDF_SD_ADDDATA read and write a data set of an HDF file, or a regular section of it.
 #include <algorithm>
 #include "builtins/hdf/tq_hdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -140,6 +141,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
   c_hdf4::check_writing(id);
   prepare_writing(id, section);
+  warn_of_lost_numbers(a, values.value(), c_hdf4::storage(set.type));
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
 }
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_holds.h"
 #include "graphics/tq_device.h"
 #include "session/tq_fields.h"
@@ -75,14 +74,8 @@ void create_image(c_data* cell, c_data::e_type type, const std::vector<int32_t>&
 }
 
 void warn_of_loss(const s_arg& a, const c_data* image, c_data::e_type sample) {
-  if (!c_data::ms_types[image->type].is_real) return;
-  c_data ends[2], stored;
-  minimaxi(image, &ends[0], &ends[1], nullptr, nullptr, 0, false);
-  if (std::ranges::all_of(ends, [&](const c_data& end) {
-        scalar_as(&end, 0, sample, stored);
-        return holds(sample, stored.data(), &end);
-      })) return;
-  a.machine->warning("the image has values that its file can't hold, BYTSCL makes bytes of them");
+  if (!holds_all(sample, image))
+    a.machine->warning("the image has values that its file can't hold, BYTSCL makes bytes of them");
 }
 
 c_image_bytes::c_image_bytes(const s_arg& a, int i) {

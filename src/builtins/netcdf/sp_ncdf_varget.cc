@@ -2,6 +2,7 @@
 #include "builtins/cdf/tq_cdf.h"
 #include "builtins/elementary/tq_elementary.h"
 #include "builtins/netcdf/tq_netcdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -153,6 +154,7 @@ void sp_ncdf_varput(const s_arg& a) {
     value = &bytes;
   }
   choose_target(a, value, part);
+  warn_of_lost_numbers(a, value, type);
   c_auto_mem<8> scratch;
   const void* values = arg_same(value->type, value, type, c_data::ms_types[type].size, scratch);
   const size_t *start = part.start.data(), *count = part.count.data();
