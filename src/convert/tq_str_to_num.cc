@@ -134,6 +134,8 @@ const char* read_integer(const char* text, T& v) {
   if (letter == 'e' || letter == 'd' || letter == 'x') at = read_other_integer(first, size);
   else if (digits > 19) size = strtoull(first, nullptr, 10);
   v = limited<T>(size, is_negative);
+  const uint64_t found = uint64_t(int64_t(v));
+  if ((is_negative ? -found : found) != size) c_cvt_util::ms_is_cut = true;
   return at;
 }
 

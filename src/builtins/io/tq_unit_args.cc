@@ -57,9 +57,15 @@ std::string prompt_arg(const s_arg& a, int key, int& first) {
 }
 
 void read_values(const s_arg& a, c_file_unit* unit, c_read_targets& targets, int format) {
-  if (!a.key_set(format)) return unit->read(targets.size(), targets.cells(), nullptr);
-  c_format compiled = format_key(a, format, true);
-  unit->read(targets.size(), targets.cells(), &compiled);
+  c_cvt_util::ms_is_cut = false;
+  if (a.key_set(format)) {
+    c_format compiled = format_key(a, format, true);
+    unit->read(targets.size(), targets.cells(), &compiled);
+  } else {
+    unit->read(targets.size(), targets.cells(), nullptr);
+  }
+  if (c_cvt_util::ms_is_cut)
+    a.machine->warning("a number doesn't fit into its variable and became another one: an INT ends at 32767");
 }
 
 }  // namespace tq
