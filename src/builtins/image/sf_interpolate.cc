@@ -152,7 +152,7 @@ void sf_interpolate(const s_arg& a) {
     a.args[k + 1]->check_def(s_arg::pos(k + 1));
     a.args[k + 1]->check_pod(s_arg::pos(k + 1));
   }
-  if (a.key(k_missing)) number_as(a.key(k_missing), s_arg::key_pos(k_missing), array->type, p.missing);
+  read_missing(a, k_missing, array->type, p.missing);
   p.cubic = cubic_parameter(a.key(k_cubic), s_arg::key_pos(k_cubic));
   p.grid = p.n > 1 && a.key_set(k_grid);
 

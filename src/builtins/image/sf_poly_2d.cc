@@ -129,7 +129,7 @@ void sf_poly_2d(const s_arg& a) {
   w.method = e_method(limited_arg(a, 3, nearest, nearest, cubic_convolution));
   w.width = limited_arg(a, 4, d.extent(0), 1, INT32_MAX);
   w.height = limited_arg(a, 5, d.extent(1), 1, INT32_MAX);
-  if (a.key(k_missing)) number_as(a.key(k_missing), s_arg::key_pos(k_missing), array->type, w.missing);
+  read_missing(a, k_missing, array->type, w.missing);
   w.cubic = cubic_parameter(a.key(k_cubic), s_arg::key_pos(k_cubic));
 
   const bool in_complex = is_complex(array) || is_complex(a.args[1]) || is_complex(a.args[2]);

@@ -8,6 +8,7 @@
 #include <limits>
 #include <type_traits>
 #include "builtins/tq_args.h"
+#include "builtins/tq_holds.h"
 #include "convert/tq_convert.h"
 
 namespace tq {
@@ -33,6 +34,14 @@ inline double cubic_parameter(const c_data* key, int position) {
   c_data v;
   number_as(key, position, c_data::DOUBLE, v);
   return v.value.f8 < -1 || v.value.f8 > 0 ? -1 : v.value.f8;
+}
+
+// The keyword MISSING, which becomes an element of type t.
+inline void read_missing(const s_arg& a, int key, c_data::e_type t, c_data& missing) {
+  if (!a.key(key)) return;
+  number_as(a.key(key), s_arg::key_pos(key), t, missing);
+  if (!holds(t, missing.data(), a.key(key)))
+    a.machine->warning("the type of the array can't hold MISSING, which becomes another number");
 }
 
 // The cubic kernel of Keys: one piece for the two nearest samples, one for the two beyond them.
