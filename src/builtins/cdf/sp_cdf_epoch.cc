@@ -1,5 +1,6 @@
 // The routines for times of CDF files: between values, dates and texts, and between two values.
 // An EPOCH is a DOUBLE; an EPOCH16 is a DCOMPLEX, its real part the seconds and its imaginary part the picoseconds.
+#include <cmath>
 #include "builtins/cdf/tq_cdf.h"
 #include "formats/cdf/tq_cdf_epoch.h"
 
@@ -94,6 +95,9 @@ static t_cdf_date get_date(const s_arg& a) {
     v->check_num(s_arg::pos(i));
     v->check_size_one(s_arg::pos(i));
     c_data::cvt(v->type, 0, v->data(), c_data::LONG64, 0, &date[size_t(i - 1)]);
+    const double given = numbers_of<double>(v)[0];
+    if (given != std::trunc(given))
+      a.machine->warning("a fraction is cut, as in 15.25 seconds: milliseconds are an argument of their own");
   }
   return date;
 }
