@@ -15,6 +15,13 @@ const char* word_end(const char* text) {
   return text;
 }
 
+// Whether a column that is 0 holds something else: N/A, or the asterisks of a number that was too wide.
+bool is_word(const std::string& field) {
+  const size_t at = field.find_first_not_of(" \t+-.");
+  if (at == std::string::npos) return field.find_first_of("+-.") != std::string::npos;
+  return field[at] < '0' || field[at] > '9';
+}
+
 [[noreturn]] void refuse(const char* text) {
   const char* end = word_end(text);
   while (is_blank(*text)) ++text;
@@ -90,7 +97,10 @@ void c_file_unit::read_field(T& v, c_format* format) {
   int64_t n = item->width > 0 ? item->width : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
   int used = 0;
-  str_to_num(std::string(text, n), &v, *item, &used);
+  const std::string field(text, n);
+  str_to_num(field, &v, *item, &used);
+  if constexpr (std::is_arithmetic_v<T>)
+    if (v == T() && is_word(field)) c_cvt_util::ms_is_cut = true;
   if (is_rest) drop_line();
   else adv_read_pos(used ? used : left);
 }

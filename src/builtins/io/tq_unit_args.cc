@@ -65,7 +65,7 @@ void read_values(const s_arg& a, c_file_unit* unit, c_read_targets& targets, int
     unit->read(targets.size(), targets.cells(), nullptr);
   }
   if (c_cvt_util::ms_is_cut)
-    a.machine->warning("a number doesn't fit into its variable and became another one: an INT ends at 32767");
+    a.machine->warning("not all values are those of the text: an INT ends at 32767, and words such as N/A become 0");
 }
 
 }  // namespace tq
