@@ -33,10 +33,10 @@ static void check_room_for_buffer() {
   has_buffer = true;
 }
 
-// Whether the system has a thread more for each processor. BLAS starts so many at most with its first large work, and
-// ends the process when one is refused.
+// Whether the system has a thread more for each processor, with its buffer. BLAS starts so many at most with its first
+// large work, and ends the process when one is refused.
 static bool can_start_threads() {
-  bool all = true;
+  bool all = can_map(buffer_size * std::thread::hardware_concurrency());
   std::mutex gate;  // they live at the same time
   gate.lock();
   std::vector<std::thread> threads;

@@ -328,11 +328,13 @@ TEST_F(program, lives_in_little_address_space) {
   EXPECT_EQ(r.err.find("small.pro:"), std::string::npos) << r.err;
 
   // Some of the threads' buffers for BLAS fit, not all.
-  write("wide.pro", "a = randomu(1, 900, 900) & p = ptrarr(9999)\n"
-                    "for i = 0, 9998 do p[i] = ptr_new(bytarr(20000000, /nozero))\n"
-                    "ptr_free, p[0:20] & b = a # a & print, 'alive'\n");
-  EXPECT_EQ(run({}, "spawn, 'ulimit -v $(((11 + $(nproc) / 4) * 1048576)); "
-                    "timeout -s KILL 30 /proc/$PPID/exe wide < /dev/null'\n").out, "alive\n\n\n");
+  for (const char* work : {"ptr_free, p[0:20] & b = a # a", "ptr_free, p[0:9] & la_choldc, a"}) {
+    write("wide.pro", std::string("a = identity(900, /double) & p = ptrarr(9999)\n"
+                                  "for i = 0, 9998 do p[i] = ptr_new(bytarr(20000000, /nozero))\n") +
+                          work + " & print, 'alive'\n");
+    EXPECT_EQ(run({}, "spawn, 'ulimit -v $(((11 + $(nproc) / 4) * 1048576)); "
+                      "timeout -s KILL 30 /proc/$PPID/exe wide < /dev/null'\n").out, "alive\n\n\n") << work;
+  }
 
   write("deep.pro",
         "s = execute('x = ' + strjoin(replicate('(', 20000)) + '1' + strjoin(replicate(')', 20000)))\nprint, 'on'\n");
