@@ -145,7 +145,7 @@ bool c_thread_pool::stays_here(const s_chunk_chain& chain) const {
   int32_t n = chain.nelem;
   if (m_nthread == 1 || (m_min_elts && n < m_min_elts) || (m_max_elts && n > m_max_elts)) return true;
   // n < limit / nchunk ^ 0.25, without roots: most calls are for a few elements.
-  const double part = double(n) / chain.limit, square = part * part;
+  const double part = double(n) / std::max(chain.limit, 1), square = part * part;
   return square * square * chain.nchunk < 1;
 }
 

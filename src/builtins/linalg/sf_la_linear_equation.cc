@@ -46,7 +46,7 @@ void solve(c_data* matrix, const c_columns<T>& lu, const c_elimination<T>& elimi
       find(first, count);
       for (int32_t k = first; k < first + count; ++k) {
         const T* const change = &lu(0, n + k);
-        const real correction = largest(change, n) / largest(&x(0, k), n);
+        const real size = largest(&x(0, k), n), correction = size > 0 ? largest(change, n) / size : 0;
         const bool helps = 2 * correction <= corrections[k];
         corrections[k] = helps ? correction : 0;
         if (helps)
