@@ -6,14 +6,15 @@ namespace tq {
 TQ_KEYWORDS(sf_la_invert, double, status);
 TQ_KEYWORDS(sf_invert, double);
 
-// Stores the inverse by the factors, which are lost. LAPACK's way to it gains little from threads, so large matrices are
-// solved for the columns of the identity instead.
+// Stores the inverse by the factors, which are lost. LAPACK's way to it gains little from threads and makes zeros of NaN,
+// so large matrices and those with NaN are solved for the columns of the identity instead.
 template <class T>
 static int invert(const linalg::c_columns<T>& lu, const linalg::c_scratch<int32_t>& pivots, const c_array_desc* shape,
                   c_data* result) {
   using namespace linalg;
   const int32_t n = lu.rows;
-  if (n < 100) {
+  const T last = lu(n - 1, n - 1);
+  if (n < 100 && last == last) {
     c_work<T> w;
     const int info = w.run([&] { return lapack::getri<T>(n, lu, n, pivots, w.work, w.n_work); });
     lu.store(result, shape);

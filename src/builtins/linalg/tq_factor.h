@@ -58,7 +58,12 @@ private:
     const int32_t rows = m.rows - k, columns = std::min(width, m.columns - k);
     const int info = lapack::getrf<T>(rows, columns, &m(k, k), m.rows, m_pivots + k);
     if (info && !m_info) m_info = info + k;
-    for (int32_t i = k; i < k + std::min(rows, columns); ++i) m_pivots[i] += k;
+    for (int32_t i = k; i < k + std::min(rows, columns); ++i) {
+      m_pivots[i] += k;
+      // LAPACK goes on as if it had not divided by NaN, and plain numbers would come out.
+      if (const T pivot = m(i, i); pivot != pivot)
+        for (int32_t j = k; j < k + columns; ++j) std::fill_n(&m(k, j), rows, pivot);
+    }
   }
 
   void apply(int32_t k, int32_t first, int32_t count) const {
