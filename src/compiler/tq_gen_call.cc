@@ -26,18 +26,20 @@ void c_generator::put_call(unsigned routine, const t_arguments& arguments) {
   m_code.resize(keys + 4);
 
   size_t n_keys = 0;
+  uint32_t key_parts = 0;
   int extra = -1, strict_extra = -1;
   for (const s_argument& a : arguments) {
     if (a.key.empty()) continue;
     if (a.key == "_EXTRA") extra = int(n_keys);
     if (a.key == "_STRICT_EXTRA") strict_extra = int(n_keys);
+    if (a.is_part) key_parts |= 1u << std::min<size_t>(n_keys, 31);
     put(number(name_id(a.key)));
     put(a.cell);
     ++n_keys;
   }
   m_code[count] = number(m_code.size() - count - 1);
   m_code[count + 1] = {uint32_t(keys - count - 2), parts};
-  m_code[keys] = number(n_keys);
+  m_code[keys] = {uint32_t(n_keys), key_parts};
   m_code[keys + 2] = number(size_t(extra));
   m_code[keys + 3] = number(size_t(strict_extra));
   for (const s_argument& a : arguments) release(a.cell);

@@ -37,6 +37,7 @@ struct s_arg {
   // constants, which belong to the code.
   static void put(c_data* out, c_data&& value) {
     if (!out || out->segment == c_data::seg_const) return;
+    c_machine::check_output(out);
     value.segment = c_data::seg_temp;
     out->assign(&value);
   }
@@ -46,8 +47,11 @@ struct s_arg {
     c_data* value;
   };
   static void put(std::initializer_list<s_output> outputs) {
-    for (const s_output& o : outputs)
-      if (o.out) o.out->check_misc(o.value->type, o.value->shape());
+    for (const s_output& o : outputs) {
+      if (!o.out) continue;
+      c_machine::check_output(o.out);
+      o.out->check_misc(o.value->type, o.value->shape());
+    }
     for (const s_output& o : outputs) put(o.out, std::move(*o.value));
   }
   // How errors name argument i and keyword i.

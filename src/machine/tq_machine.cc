@@ -56,6 +56,15 @@ c_machine::s_state::~s_state() {
 
 c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
 
+void c_machine::check_output(const c_data* key) {
+  s_state* const m = g_session->machine->m;
+  const arch::t_rcode* const block = m->depth ? m->levels[m->depth - 1].block : nullptr;
+  if (!block || key->segment != c_data::seg_temp) return;
+  const s_call_block b{block};
+  for (int i = 0; i < b.n_keys(); ++i)
+    if (b.is_part_key(i) && m->cell(b.key_value(i)) == key) throw c_error(err_named_variable);
+}
+
 c_data* c_machine::un_ref(const s_data_ref& r) {
   if (r.kind == c_data::ref_cell) return r.cell;
   if (r.kind == c_data::ref_heap) return ptr_addr(r.heap_id, 0);

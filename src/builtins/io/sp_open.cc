@@ -25,6 +25,7 @@ struct s_how {
 
 void open_file(const s_arg& a, int mode, const s_how& how) {
   if (how.get_lun) check_target(a, 0);
+  if (how.error) c_machine::check_output(how.error);
   const int free_unit = how.get_lun ? a.session->get_lun() : 0;
   c_file_unit* unit;
   try {

@@ -122,7 +122,7 @@ private:
   // A LONG array comes back with 1 for what was selected. Of a pair only the first one is marked, unless condition
   // numbers were asked for.
   void store_select() {
-    if (!m_select || m_select->type != c_data::LONG) return;
+    if (!m_select || m_select->type != c_data::LONG || !m_select->is_variable()) return;
     c_data marks;
     marks.create_array(c_data::LONG, m_select->desc, c_data::zero);
     for (size_t i = 0; i < m_selected.size(); ++i) {
