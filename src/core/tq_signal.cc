@@ -65,6 +65,7 @@ c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
 void c_signal::setup() {
   if (raised < 0) raised = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
   set_sigfun(SIGCHLD, SIG_DFL);  // whoever waits for a program gets its status, also where our parent ignores its own
+  set_sigfun(SIGXFSZ, tq_sigaction);  // a file that reaches its limit is an error of its writer, not our end
   set_sigfun(SIGINT, tq_sigaction);
   for (const int signal : ending_signals)
     if (set_sigfun(signal, tq_sigaction) == SIG_IGN) set_sigfun(signal, SIG_IGN);  // nohup
