@@ -9,7 +9,7 @@ inline void check_file(const s_arg& a, e_file_library library, const std::string
   const e_file_state state = examine_file(library, name);
   if (state == e_file_state::damaged) throw c_error(error, "damaged file");
   if (state == e_file_state::cut_off)
-    a.machine->warning("the file is shorter than its header tells: it has been cut off, or is still being written");
+    a.machine->warning(name + " is shorter than its header tells: it has been cut off, or is still being written");
 }
 
 }  // namespace tq

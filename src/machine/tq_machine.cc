@@ -131,6 +131,7 @@ void c_machine::print(const std::string& s) { out->write(s, 1); }
 void c_machine::print_nl(const std::string& s) { out->write_nl(s); }
 
 void c_machine::warning(const std::string& message) {
+  if (m->top && !m->warnings.emplace(m->top->pc, message).second) return;  // a loop has one report
   std::string text = "% Warning: ";
   if (m->depth) text += m->levels[m->depth - 1].routine->name + ": ";
   err->write_nl(text + message);

@@ -117,6 +117,7 @@ c_machine::s_state::e_end c_machine::s_state::drive(int base) {
     c_signal::clear_math(243);
     c_signal::clear_interrupt();
     absent_methods.clear();
+    warnings.clear();
   }
   bool ok = true;
   for (;;) {

@@ -184,6 +184,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   s_activation::e_purpose left_purpose = s_activation::ordinary;
   uint32_t left_object = 0;
   std::vector<int> key_slots;  // of the call being made
+  std::set<std::pair<const void*, std::string>> warnings;  // that this run has given, by the places in its code
   std::set<std::pair<int, std::string>> absent_methods;  // by kind and full name: no file has them in this run
 
   int profile = 0;  // bits of profile_kinds
