@@ -141,16 +141,18 @@ void c_file_unit::open(const std::string& file, int mode) {
   }
   const bool is_new = kind == file_write || kind == gzip_write || mode & truncate;
   settle_file(file, is_new || kind == file_update, is_new);
+  // A compressed file can only be written anew: one that is to keep what it holds is refused.
+  if (kind == gzip_write && !(mode & truncate)) {
+    const auto old = c_stream::open_file(file, c_stream::for_reading, false);
+    if (mode & append || (old && old->size() > 0)) throw c_error(err_invalid_operation, 0, number);
+  }
   std::unique_ptr<c_stream> stream;
   switch (kind) {
     case file_read: stream = c_stream::open_file(file, c_stream::for_reading, false); break;
     case file_write: stream = c_stream::open_file(file, c_stream::for_writing, true); break;
     case file_update: stream = c_stream::open_file(file, c_stream::for_both, mode & truncate); break;
     case gzip_read: stream = c_stream::open_gzip(file, c_stream::for_reading); break;
-    case gzip_write:
-      if (mode & append) throw c_error(err_invalid_operation, 0, number);
-      stream = c_stream::open_gzip(file, c_stream::for_writing);
-      break;
+    case gzip_write: stream = c_stream::open_gzip(file, c_stream::for_writing); break;
     default: throw c_error(err_internal);
   }
   if (!stream) throw c_error(err_can_not_open, file);

@@ -46,7 +46,7 @@ void open_file(const s_arg& a, int mode, const s_how& how) {
 // OPENU and OPENW, whose keywords are the same.
 void open_for_writing(const s_arg& a, int mode) {
   namespace key = sp_openw_key;
-  if (a.key_set(key::k_compress)) mode = c_file_unit::gzip_write;
+  if (a.key_set(key::k_compress)) mode = (mode & c_file_unit::truncate) | c_file_unit::gzip_write;
   if (a.key_set(key::k_append)) mode = (mode & 63) | c_file_unit::append;
   open_file(a, mode,
             {a.key(key::k_error), a.key_set(key::k_get_lun),
