@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "builtins/image/tq_image.h"
+#include "builtins/tq_holds.h"
 #include "host/tq_late_library.h"
 
 namespace tq {
@@ -245,6 +246,8 @@ void sp_write_tiff(const s_arg& a) {
   if (strip_rows * row_bytes > INT32_MAX) throw c_error(err_too_many_elements);
   std::vector<uint8_t> converted(is_same ? 0 : strip_rows * row_bytes);
   if (!is_same) warn_of_loss(a, image, sample.type);
+  // Only negative values make a file of signed samples, which some programs can't read.
+  else if (image->type != sample.type && !holds_all(sample.type, image)) sample.format = SAMPLEFORMAT_INT;
 
   const c_tiff file = open_tiff(name, "w");
   TIFF* const tif = file.get();
