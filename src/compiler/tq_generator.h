@@ -136,7 +136,8 @@ public:
   void end_header();
   void common(const std::vector<std::string>& names);
   void compile_options(const std::vector<std::string>& words);
-  void mark_line(int line) { m_line = line; }
+  void mark_line(int line) { m_line = m_current_line = line; }
+  int line() const { return m_current_line; }
   void finish(const c_input* input);  // hands the code over to its object, ready to run
 
 private:
@@ -218,6 +219,7 @@ private:
   std::vector<uint32_t> m_statements;
   size_t m_last = none;  // the last instruction, unless code may arrive behind it from elsewhere
   int m_line = 0;        // whose marker is due
+  int m_current_line = 0;
   std::vector<std::string> m_parameters;  // variables of the header
   std::deque<c_data> m_constants;
   c_symbol_table<unsigned> m_names;

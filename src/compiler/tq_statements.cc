@@ -306,6 +306,7 @@ s_operand c_parser::tested() {
 
 void c_parser::if_statement() {
   take();
+  const int first_line = m_gen->line();
   s_operand condition = tested();
   expect(tok_then);
   const unsigned otherwise = m_gen->new_label();
@@ -321,6 +322,8 @@ void c_parser::if_statement() {
   const unsigned end = m_gen->new_label();
   m_gen->jump(end);
   m_gen->place(otherwise);
+  // In "endif else x = 1" only the first branch has passed the line's marker.
+  if (m_gen->line() != first_line) m_gen->mark_line(m_gen->line());
   must_be_statement(tok_endelse);
   m_gen->place(end);
 }
