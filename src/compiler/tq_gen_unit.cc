@@ -299,7 +299,10 @@ void c_generator::shorten_jumps() {
       if (!place) continue;
       uint32_t& label = m_code[at + place].word0;
       const size_t target = m_code[label].word0 == op_line ? label + 4 : label;
-      if (m_code[target].word0 == op_jump) label = m_code[target + 2].word0;
+      if (m_code[target].word0 != op_jump) continue;
+      // The marker in between may be the only one on the way.
+      const uint32_t end = m_code[target + 2].word0;
+      if (target == label || m_code[end].word0 == op_line) label = end;
     }
 }
 

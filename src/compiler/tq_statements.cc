@@ -388,7 +388,7 @@ void c_parser::branches(bool run_on) {
   const unsigned end = m_gen->new_label();
   m_gen->begin_block(end, c_generator::no_label);
   const auto at_end = [&] { return peek().code == tok_end || peek().code == (run_on ? tok_endswitch : tok_endcase); };
-  unsigned behind = run_on ? m_gen->new_label() : end;  // where a branch leads
+  unsigned behind = run_on ? m_gen->new_label() : end;  // where a branch of SWITCH leads
   bool has_else = false;
   do {
     const unsigned next = m_gen->new_label();
@@ -397,10 +397,14 @@ void c_parser::branches(bool run_on) {
     m_gen->case_test(cell, value, next);
     if (run_on) m_gen->place(std::exchange(behind, m_gen->new_label()));
     statement_or_none();
-    m_gen->jump(behind);
-    m_gen->place(next);
+    if (!run_on) m_gen->jump(end);
     expect('\n');
     has_else = take_if(tok_else);
+    if (run_on && !has_else && !at_end()) {
+      m_gen->jump(behind);  // with the marker of the next branch, whose test needs one, too
+      m_gen->mark_line(m_gen->line());
+    }
+    m_gen->place(next);
   } while (!has_else && !at_end());
   if (run_on) m_gen->place(behind);
   if (has_else) {
