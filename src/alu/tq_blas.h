@@ -41,11 +41,11 @@ template <class T> using real_of = typename s_real<T>::type;
 template <class T> constexpr bool is_complex = !std::is_same_v<T, real_of<T>>;
 
 // Factors of complex numbers are passed by their address.
-#define TQ_BLAS(name, ...)                                                                              \
-  const auto pass = [](const T& v) { if constexpr (is_complex<T>) return &v; else return v; };          \
-  if constexpr (std::is_same_v<T, float>) cblas_s##name(CblasColMajor, __VA_ARGS__);                    \
-  else if constexpr (std::is_same_v<T, double>) cblas_d##name(CblasColMajor, __VA_ARGS__);              \
-  else if constexpr (std::is_same_v<T, std::complex<float>>) cblas_c##name(CblasColMajor, __VA_ARGS__); \
+#define TQ_BLAS(name, ...)                                                                                      \
+  [[maybe_unused]] const auto pass = [](const T& v) { if constexpr (is_complex<T>) return &v; else return v; }; \
+  if constexpr (std::is_same_v<T, float>) cblas_s##name(CblasColMajor, __VA_ARGS__);                            \
+  else if constexpr (std::is_same_v<T, double>) cblas_d##name(CblasColMajor, __VA_ARGS__);                      \
+  else if constexpr (std::is_same_v<T, std::complex<float>>) cblas_c##name(CblasColMajor, __VA_ARGS__);         \
   else cblas_z##name(CblasColMajor, __VA_ARGS__)
 
 // c = keep * c + factor * a * b. c has m rows and n columns, a has k columns. Matrices lie column after column, na, nb
@@ -66,7 +66,11 @@ template <class T>
 void solve_triangle(CBLAS_UPLO triangle, int m, int n, const T* a, int na, T* b, int nb) {
   const T one = 1;
   const CBLAS_DIAG diagonal = triangle == CblasLower ? CblasUnit : CblasNonUnit;
-  TQ_BLAS(trsm, CblasLeft, triangle, CblasNoTrans, diagonal, m, n, pass(one), a, na, b, nb);
+  if (n == 1) {
+    TQ_BLAS(trsv, triangle, CblasNoTrans, diagonal, m, a, na, b, 1);
+  } else {
+    TQ_BLAS(trsm, CblasLeft, triangle, CblasNoTrans, diagonal, m, n, pass(one), a, na, b, nb);
+  }
 }
 #undef TQ_BLAS
 
