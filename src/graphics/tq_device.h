@@ -120,6 +120,7 @@ public:
   virtual void prepare() {}
   virtual void close() {}  // finishes the output file; may fail, which the destructor must not
   virtual std::string help() = 0;  // for HELP, /DEVICE: lines with their ends
+  virtual bool cuts_at_edge() { return true; }  // what is drawn beyond the surface
   virtual void set_defaults() = 0;  // each SET_PLOT resets the device; see the other form
   virtual void param(e_key key, c_data* value);  // one keyword of DEVICE; the base answers what is alike everywhere
 

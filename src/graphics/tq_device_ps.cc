@@ -32,6 +32,7 @@ public:
   c_device_ps() : c_page_device("PS", words) {}
   void init() override;
   std::string help() override { return help_page(page().encapsulated ? ", Encapsulated" : ", Non-Encapsulated"); }
+  bool cuts_at_edge() override { return page().encapsulated; }  // else there is paper around it
   void param(e_key key, c_data* value) override;
   void set_color(int line_color, int fill_color) override;
 

@@ -102,16 +102,26 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
 }
 
 // Beside a position near the edge of the surface there is less room: what stands beyond the edge would be cut off.
-static void keep_texts_on_surface(c_device& device) {
-  const auto limit = [](double& low, double& high, double size, double start) {
-    if (!(size > 0)) return;
-    low = std::max(low, -start / size);
-    high = std::min(high, (1 - start) / size);
+// Titles that would lose a third of it give way, or nobody could read the labels beside them.
+static void keep_texts_on_surface(c_plot_data& plot, const s_margins& m) {
+  c_device& device = *plot.m_device;
+  if (!device.m_region_set || !device.cuts_at_edge()) return;
+  const auto limit = [&](double& end, double window, double edge, std::string* title) {
+    const double part = (window - edge) / (window - end);
+    if (!(part < 1)) return;
+    end = edge;
+    if (title && part < 0.7 && !plot.m_t.is_turned()) title->clear();
   };
-  if (!device.m_region_set) return;
   const double* const region = device.m_region;  // width, left, height, bottom
-  limit(device.m_texts.left, device.m_texts.right, region[0], region[1]);
-  limit(device.m_texts.bottom, device.m_texts.top, region[2], region[3]);
+  auto& texts = device.m_texts;
+  if (region[0] > 0) {
+    limit(texts.left, m.left, -region[1] / region[0], &plot.m_axis[c_device::AXIS_Y].m_title);
+    limit(texts.right, 1 - m.right, (1 - region[1]) / region[0], nullptr);
+  }
+  if (region[2] > 0) {
+    limit(texts.bottom, m.bottom, -region[3] / region[2], &plot.m_axis[c_device::AXIS_X].m_title);
+    limit(texts.top, 1 - m.top, (1 - region[3]) / region[2], &plot.m_title);
+  }
 }
 
 // With a title, an axis has texts as large as wanted only as far as its margin has room for them. Seen from the side,
@@ -144,7 +154,7 @@ void c_plot_data::begin_frame() {
   use_thin_pen();
   place_texts(*m_device, m, m_position_given);
   make_room_for_letters(*this, m);
-  keep_texts_on_surface(*m_device);
+  keep_texts_on_surface(*this, m);
   fit_texts(*this, m);
 
   const double ends[][2] = {{m.left, 1 - m.right}, {m.bottom, 1 - m.top}, {0, 1}};
