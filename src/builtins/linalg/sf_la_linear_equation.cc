@@ -1,4 +1,5 @@
 // LA_LINEAR_EQUATION: solves linear systems in one step, with improved solutions.
+#include <cmath>
 #include "builtins/linalg/tq_factor.h"
 #include "builtins/linalg/tq_solve.h"
 
@@ -47,7 +48,8 @@ void solve(c_data* matrix, const c_columns<T>& lu, const c_elimination<T>& elimi
       for (int32_t k = first; k < first + count; ++k) {
         const T* const change = &lu(0, n + k);
         const real size = largest(&x(0, k), n), correction = size > 0 ? largest(change, n) / size : 0;
-        const bool helps = 2 * correction <= corrections[k];
+        // One that overflows would leave no number in the others.
+        const bool helps = std::isfinite(size) && 2 * correction <= corrections[k];
         corrections[k] = helps ? correction : 0;
         if (helps)
           for (int32_t i = 0; i < n; ++i) x(i, k) += change[i];
