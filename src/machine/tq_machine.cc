@@ -1,6 +1,7 @@
 // The machine object: its cells, what operands stand for, messages, the mathematical errors and the view of the
 // frames that built-in routines have.
 #include "machine/tq_machine.h"
+#include <sched.h>
 #include <sys/resource.h>
 #include <cfenv>
 #include "alu/tq_blas.h"
@@ -154,14 +155,21 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
   return status;
 }
 
+// Those that the session may use, which may be less than the machine has.
+static int usable_processors() {
+  cpu_set_t usable;
+  return sched_getaffinity(0, sizeof usable, &usable) ? c_session::ms_host_info.ncpu : CPU_COUNT(&usable);
+}
+
 // Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.
 void c_machine::thread_pool_reconfig() {
   const auto field = [&](const char* name) { return *static_cast<int32_t*>(session->get_sysvar_field("CPU", name)); };
-  const int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
+  int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
+  const bool is_default = threads == c_session::ms_host_info.ncpu;
+  if (is_default) threads = std::min(threads, usable_processors());  // more would take them from each other
   pool_reconfig(threads, std::clamp(field("CACHE_SIZE"), 8, 4096), std::max(field("TPOOL_MIN_ELTS"), 0),
                 std::max(field("TPOOL_MAX_ELTS"), 0));
   // Slaves, each of which does a part of the work, take one thread for BLAS unless the program has said how many.
-  const bool is_default = threads == c_session::ms_host_info.ncpu;
   set_blas_threads(c_session::ms_slave && is_default ? 1 : threads);
   if (field("HW_VECTOR")) alu_vector(field("VECTOR_ENABLE"));
 }
