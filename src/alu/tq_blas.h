@@ -21,7 +21,8 @@ void set_blas_threads(int n);
 bool may_share_blas();
 
 // Calls f(first, count) for each block of n items, which take about so many multiplications each. f uses BLAS. The
-// pool's threads wait for each other without keeping processors busy, and change no bit of the results.
+// pool's threads wait for each other without keeping processors busy, and change no bit of the results. An element that
+// comes from memory for one multiplication takes the time of 16.
 template <class F>
 void share_work(int32_t n, int32_t block, double work, F&& f) {
   prepare_blas(0);

@@ -164,8 +164,9 @@ static int usable_processors() {
 // Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.
 void c_machine::thread_pool_reconfig() {
   const auto field = [&](const char* name) { return *static_cast<int32_t*>(session->get_sysvar_field("CPU", name)); };
-  int threads = std::clamp(field("TPOOL_NTHREADS"), 1, 64);
-  const bool is_default = threads == c_session::ms_host_info.ncpu;
+  const auto limited = [](int threads) { return std::clamp(threads, 1, 64); };
+  int threads = limited(field("TPOOL_NTHREADS"));
+  const bool is_default = threads == limited(c_session::ms_host_info.ncpu);
   if (is_default) threads = std::min(threads, usable_processors());  // more would take them from each other
   pool_reconfig(threads, std::clamp(field("CACHE_SIZE"), 8, 4096), std::max(field("TPOOL_MIN_ELTS"), 0),
                 std::max(field("TPOOL_MAX_ELTS"), 0));

@@ -68,7 +68,6 @@ TQ_LATE(hdf_library, SDsetrange);
 TQ_LATE(hdf_library, SDstart);
 TQ_LATE(hdf_library, SDwritedata);
 
-
 // The keywords that choose a number type.
 #define TQ_HDF_TYPE_KEYS                                                                                              \
   byte, dfnt_char8, dfnt_float32, dfnt_float64, dfnt_int16, dfnt_int32, dfnt_int64, dfnt_int8, dfnt_uint16,           \

@@ -66,7 +66,7 @@ template <class A> double work_of(const A& a) {
 #define TQ_LAPACK_THREADS(name) TQ_LAPACK_ROUTINE(name, name, true)
 
 // factors, solutions and inverses
-TQ_LAPACK_THREADS(getrf) TQ_LAPACK_THREADS(getrs) TQ_LAPACK_THREADS(gerfs) TQ_LAPACK_THREADS(getri)
+TQ_LAPACK(getrf) TQ_LAPACK(getri) TQ_LAPACK_THREADS(getrs) TQ_LAPACK_THREADS(gerfs)
 TQ_LAPACK_THREADS(potrf) TQ_LAPACK_THREADS(potrs) TQ_LAPACK_THREADS(porfs)
 TQ_LAPACK(gttrf) TQ_LAPACK(gttrs) TQ_LAPACK(gtrfs)
 // least squares and singular values

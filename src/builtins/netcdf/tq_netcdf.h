@@ -18,7 +18,6 @@ namespace tq {
 
 inline c_late_library netcdf_library(netcdf_file);
 
-
 class c_netcdf {
 public:
   static constexpr int max_dims = 1024;  // of a variable
