@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cfenv>
+#include <ctime>
 #include <iterator>
 
 #include "core/tq_signal.h"
@@ -28,17 +29,33 @@ void (*c_signal::serve_windows)(int, int) = nullptr;
 // Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun.
 static int raised = -1;
 
-static constexpr int ending_signals[] = {SIGTERM, SIGQUIT, SIGHUP, SIGPIPE};
+// The last three are what batch systems send before they kill.
+static constexpr int ending_signals[] = {SIGTERM, SIGQUIT, SIGHUP, SIGPIPE, SIGXCPU, SIGUSR1, SIGUSR2};
 static bool ends_session(int signal) {
   return std::find(std::begin(ending_signals), std::end(ending_signals), signal) != std::end(ending_signals);
 }
 
+// Whoever asks for the end again after a second doesn't want to wait for it. Before that it is the same request, sent
+// to the process and to its group; and these two come again by themselves, as the end itself writes to what may be gone
+// and needs time.
+static bool is_impatient(int signal, timespec first) {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return signal != SIGPIPE && signal != SIGXCPU &&
+         (now.tv_sec - first.tv_sec) * 1000000000 + now.tv_nsec - first.tv_nsec > 1000000000;
+}
+
 // Runs on any thread and at any moment, so it only stores the flag, or reaps children, and keeps errno.
 extern "C" void tq_sigaction(int signal) {
+  static timespec first;
   const int saved = errno;
   if (ends_session(signal)) {
-    if (!c_signal::ending) c_signal::ending = signal;
-    else if (signal != SIGPIPE) _exit(128 + signal);  // asked twice. The end itself writes to what may be gone.
+    if (!c_signal::ending) {
+      clock_gettime(CLOCK_MONOTONIC, &first);
+      c_signal::ending = signal;
+    } else if (is_impatient(signal, first)) {
+      _exit(128 + signal);
+    }
   }
   if (signal == SIGINT) c_signal::was_interrupted = 1;
   if (signal == SIGINT || c_signal::ending) {

@@ -17,6 +17,9 @@
 #include <sstream>
 #include <utility>
 
+#include "core/tq_signal.h"
+
+using tq::c_signal;
 namespace fs = std::filesystem;
 
 namespace {
@@ -288,7 +291,8 @@ TEST_F(program, lives_without_home_and_terminal) {
   EXPECT_EQ(homeless.out, "runs\n\n\n") << homeless.err;
 }
 
-// Files are whole after a signal, though not after a second one, and the journal is whole at any time.
+// Files are whole after each signal that asks for the end, also when it comes twice, to the process and to its group, and
+// the journal is whole at any time.
 TEST_F(program, ends_in_order_on_signals) {
   const std::string begin = "openw, 1, 'data' & printf, 1, 'text'\ncatch, failed\n";
   const auto signalled = [&](const std::string& kill) {
@@ -300,8 +304,12 @@ TEST_F(program, ends_in_order_on_signals) {
   EXPECT_EQ(ended.err.find('%'), std::string::npos) << ended.err;
   EXPECT_EQ(read_file(folder / "data"), "text\n");
   EXPECT_EQ(signalled("(sleep 0.2; kill -TERM $PPID) & exec sleep 1000").status, 128 + SIGTERM);
-  EXPECT_GT(signalled("kill -STOP $PPID; kill -HUP $PPID; kill -TERM $PPID; kill -CONT $PPID").status, 128);
-  EXPECT_EQ(read_file(folder / "data"), "");
+  for (const int signal : {SIGTERM, SIGHUP, SIGXCPU, SIGUSR1, SIGUSR2}) {
+    const std::string number = std::to_string(signal);
+    const std::string twice = "kill -STOP $PPID; kill -" + number + " $PPID; kill -TERM $PPID; kill -CONT $PPID";
+    EXPECT_GT(signalled(twice).status, 128) << signal;
+    EXPECT_EQ(read_file(folder / "data"), "text\n") << signal;
+  }
 
   write("a.pro", begin + "for i = 0, 30000 do print, 'line'\n");
   run({}, "spawn, '/proc/$PPID/exe a.pro 2>errors | head -1'\n");
@@ -312,6 +320,20 @@ TEST_F(program, ends_in_order_on_signals) {
 
   write("b.pro", "spawn, 'kill -HUP $PPID' & print, 'lives'\n");
   EXPECT_EQ(run({}, "spawn, 'trap \"\" HUP; exec /proc/$PPID/exe b.pro </dev/null'\n").out, "lives\n\n\n");
+}
+
+// Whoever asks again after a second ends the session at once, but for the signals that come again by themselves.
+TEST(signals, end_at_once_when_asked_again) {
+  EXPECT_EXIT(
+      {
+        c_signal::setup();
+        for (const int signal : {SIGXCPU, SIGTERM, SIGTERM}) raise(signal);
+        usleep(1100000);
+        for (const int signal : {SIGXCPU, SIGPIPE}) raise(signal);
+        std::fputs("lives", stderr);
+        raise(SIGTERM);
+      },
+      testing::ExitedWithCode(128 + SIGTERM), "lives");
 }
 
 #ifndef __SANITIZE_ADDRESS__
