@@ -176,6 +176,8 @@ void c_tcp_server::bind_and_listen(const std::string& host, const std::string& p
 // What this process has opened itself is closed when it runs another program, and needed. The rest was left to it by
 // whoever has started it, and may keep that one waiting.
 int c_tcp_server::daemonize() {
+  const c_channel null(open("/dev/null", O_RDWR | O_CLOEXEC));
+  dup2(null.fd, STDIN_FILENO);  // the terminal's keys are not for slaves
   if (m_foreground) return 0;
   pid_t child = fork();
   if (child < 0) return -1;
@@ -188,8 +190,7 @@ int c_tcp_server::daemonize() {
   if (chdir("/") != 0) return -3;
   for (int fd = 3; fd < 64; ++fd)
     if (const int flags = fcntl(fd, F_GETFD); flags >= 0 && !(flags & FD_CLOEXEC)) close(fd);
-  const c_channel null(open("/dev/null", O_RDWR | O_CLOEXEC));
-  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(null.fd, fd);
+  for (const int fd : {STDOUT_FILENO, STDERR_FILENO}) dup2(null.fd, fd);
   return 0;
 }
 
@@ -209,10 +210,10 @@ void c_tcp_server::pause(const char* what) {
 }
 
 int c_tcp_server::serve_requests(void (*handler)(int fd)) {
-  if (!m_foreground) c_signal::handle_child();
+  c_signal::handle_child();
   for (;;) {
     c_signal::wait_for_input(m_fd);
-    if (c_signal::ending) return -1;
+    if (c_signal::ending || (m_foreground && c_signal::sigint)) return -1;
     c_signal::clear_interrupt();
     sockaddr_storage address = {};
     socklen_t size = sizeof address;
@@ -225,17 +226,14 @@ int c_tcp_server::serve_requests(void (*handler)(int fd)) {
     const char* const known = sock_ntop(reinterpret_cast<sockaddr*>(&address), size);
     const std::string peer = known ? known : "???";
     log(": DTQ connect from " + peer);
-    const pid_t child = m_foreground ? 0 : fork();
+    const pid_t child = fork();
     if (child == 0) {
-      if (!m_foreground) {
-        close(std::exchange(m_fd, -1));
-        setpgid(0, 0);  // so that all that it starts can be ended with it
-        c_signal::setup();
-      }
+      close(std::exchange(m_fd, -1));
+      setpgid(0, 0);  // so that all that it starts can be ended with it
+      c_signal::setup();
       handler(fd);
       log(": DTQ disconnect from " + peer);
-      if (!m_foreground) return 0;
-      continue;
+      return 0;
     }
     if (child < 0) pause("fork");
     close(fd);

@@ -7,15 +7,16 @@ namespace tq {
 
 extern const char* const dtq_default_port;
 
-// Listens on the loopback address unless a host is named, whose address others may reach.
+// Listens on the loopback address unless a host is named, whose address others may reach. It leaves the terminal, or
+// stays in the foreground, where the slaves' output can be seen.
 class c_tcp_server {
 public:
   c_tcp_server(const std::string& host, const std::string& port, const std::string& log_file, int foreground);
   ~c_tcp_server();
   c_tcp_server(const c_tcp_server&) = delete;
 
-  // Serves connections: in the foreground one after another, else each in a child process, where this returns 0 after
-  // the handler has run. In the server itself it returns when a signal ends it.
+  // Serves each connection in a child process, where this returns 0 after the handler has run. In the server itself it
+  // returns when a signal ends it, in the foreground also after Ctrl-C.
   int serve_requests(void (*handler)(int fd));
 
 private:

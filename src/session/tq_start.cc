@@ -144,7 +144,8 @@ static void run_daemon(const c_getopt& options) {
   std::string port = options.get_string_opt("port");
   if (port.empty()) port = dtq_default_port;
   unsetenv("DISPLAY");  // slaves open windows where !SLAVE says
-  c_tcp_server server(options.get_string_opt("host"), port, options.get_string_opt("logfile"), 0);
+  c_tcp_server server(options.get_string_opt("host"), port, options.get_string_opt("logfile"),
+                      options.get_int_opt("fg"));
   server.serve_requests([](int fd) {
     auto& slave = g_session->distributed->slave;
     slave = std::make_unique<c_slave>(g_session, fd);

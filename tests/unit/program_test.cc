@@ -336,6 +336,24 @@ TEST(signals, end_at_once_when_asked_again) {
       testing::ExitedWithCode(128 + SIGTERM), "lives");
 }
 
+// What its slaves print can be seen.
+TEST_F(program, daemon_in_the_foreground) {
+  const pid_t daemon =
+      start({"--daemon", "--fg", "--port=0", "--logfile=log"}, {}, "/dev/null", "daemon.out", "daemon.err");
+  std::string port;
+  while (port.empty() && t_clock::now() < deadline) {
+    usleep(10000);
+    const std::string log = read_file(folder / "log"), before = " on port ";
+    if (!log.empty() && log.back() == '\n') port = std::to_string(std::stoi(log.substr(log.find(before) + before.size())));
+  }
+  run({}, "s = obj_new('DTQ_SLAVE', host='127.0.0.1', port=" + port + ")\n"
+          "s->execute, 'print, 1+2' & dtq_join, s, /all & obj_destroy, s\n");
+  while (fs::is_empty(folder / "daemon.out") && t_clock::now() < deadline) usleep(10000);
+  EXPECT_EQ(read_file(folder / "daemon.out").find("       3\n"), 0u);
+  kill(daemon, SIGINT);
+  EXPECT_EQ(finish(daemon), 128 + SIGINT);
+}
+
 #ifndef __SANITIZE_ADDRESS__
 TEST_F(program, lives_in_little_address_space) {
   write("small.pro", "a = fltarr(300, 300) + 1 & p = ptrarr(99)\nfor i = 0, 98 do p[i] = ptr_new(bytarr(20000000))\n"
