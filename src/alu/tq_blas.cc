@@ -36,7 +36,9 @@ static void check_room_for_buffer() {
 // Whether the system has a thread more for each processor, with its buffer. BLAS starts so many at most with its first
 // large work, and ends the process when one is refused.
 static bool can_start_threads() {
-  bool all = can_map(buffer_size * std::thread::hardware_concurrency());
+  // Their stacks and what else each takes would fill the rest of a limited address space.
+  if (!can_map(buffer_size * std::thread::hardware_concurrency())) return false;
+  bool all = true;
   std::mutex gate;  // they live at the same time
   gate.lock();
   std::vector<std::thread> threads;
