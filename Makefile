@@ -8,6 +8,7 @@ ROOT     := $(if $(filter-out 0,$(shell id -u)),sudo)
 APT      := $(ROOT) env DEBIAN_FRONTEND=noninteractive apt-get -q -y -o DPkg::Lock::Timeout=600
 
 .PHONY: build run test bench install packages packages-test clean
+.NOTPARALLEL:  # the work is Ninja's; of two installations at once, one would fail
 
 build: $(BUILD)/build.ninja
 	@ninja -C $(BUILD) $(if $(JOBS),-j$(JOBS))
