@@ -28,7 +28,7 @@ private:
                                  .lone_line = " l S ",
                                  .stroke = "S ",
                                  .last_corner = " l b ",
-                                 .fill = " h f ",
+                                 .fill = " h f* ",
                                  .dash = "d ",
                                  .width = " w ",
                                  .fill_color = " rg ",

@@ -20,7 +20,7 @@ const char prolog[] = R"(%
 /L { lineto } def
 /C { closepath } def
 /S { stroke } def
-/F { fill } def
+/F { eofill } def
 %
 /RGB { setrgbcolor } def
 %
