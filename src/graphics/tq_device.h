@@ -122,6 +122,8 @@ public:
   virtual std::string help() = 0;  // for HELP, /DEVICE: lines with their ends
   virtual bool cuts_at_edge() { return true; }  // what is drawn beyond the surface
   virtual void set_defaults() = 0;  // each SET_PLOT resets the device; see the other form
+  // DEVICE names the next output file, or gives a size: before the keywords of the same call.
+  virtual void begin_settings(bool /*names_file*/, bool /*gives_size*/) {}
   virtual void param(e_key key, c_data* value);  // one keyword of DEVICE; the base answers what is alike everywhere
 
   virtual void erase(int color, e_erase mode) = 0;

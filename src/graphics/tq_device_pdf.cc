@@ -8,8 +8,7 @@ namespace {
 class c_device_pdf : public c_page_device {
 public:
   c_device_pdf() : c_page_device("PDF", words) {}
-  void init() override;
-  std::string help() override { return help_page(""); }
+  std::string help() override { return help_page(page(), ""); }
   void fill_draw_dev(const double* x, const double* y, int fill_color, int edge_color) override;
   void set_color(int line_color, int fill_color) override;
 
@@ -41,33 +40,28 @@ private:
 
   std::vector<int64_t> m_offsets;  // of the objects in the file, by their numbers; 0 is none
   int64_t m_stream_start = 0;      // of the page's drawing
-  int m_width = 0, m_height = 0;   // of the pages, in points
+  std::string m_first_box;         // which the pages have that name none
 };
 
-void c_device_pdf::init() {
-  if (!open_file(80)) return;
-  m_page_count = 0;
-  m_offsets.assign(first_page, 0);
-  m_width = whole(72 * page().xsize);
-  m_height = whole(72 * page().ysize);
-  put_line("%PDF-1.3");
-  begin_page();
-}
-
 void c_device_pdf::begin_page() {
+  const std::string box = " /MediaBox [ 0 0 " + std::to_string(whole(72 * m_page.size[0])) + " " +
+                          std::to_string(whole(72 * m_page.size[1])) + "]";
+  if (m_page_count == 1) {
+    m_offsets.assign(first_page, 0);
+    m_first_box = box;
+    put_line("%PDF-1.3");
+  }
   const int page = next_object();
-  ++m_page_count;
   m_offsets.resize(page + objects_per_page);
   m_offsets[page] = position();
   put_line(page, " 0 obj << /Type /Page /Parent 2 0 R", " /Resources << /ProcSet [/PDF /ImageB /ImageC] >>",
-           " /Contents ", page + 1, " 0 R >> endobj");
+           box == m_first_box ? "" : box, " /Contents ", page + 1, " 0 R >> endobj");
   m_offsets[page + 1] = position();
   put_line(page + 1, " 0 obj << /Length ", page + 2, " 0 R >> stream");
   m_stream_start = position();
   const double scale = 72. / m_units_per_inch;
   put_line("1 j");  // round corners, as in PS
   put("q ", scale, " 0 0 ", scale, " 0 0 cm ");
-  m_page_start = position();
 }
 
 void c_device_pdf::end_page() {
@@ -79,9 +73,8 @@ void c_device_pdf::end_page() {
 }
 
 void c_device_pdf::end_file() {
-  end_page();
   m_offsets[page_tree] = position();
-  put_line("2 0 obj << /Type /Pages /Count ", m_page_count, " /MediaBox [ 0 0 ", m_width, " ", m_height, "]");
+  put_line("2 0 obj << /Type /Pages /Count ", m_page_count, m_first_box);
   put(" /Kids [ ");
   for (int page = first_page; page < next_object(); page += objects_per_page) put(page, " 0 R ");
   put_line("] >> endobj");

@@ -27,13 +27,17 @@ const char prolog[] = R"(%
 % tq functions end
 %)";
 
+// Pages are seen on A4 or on Letter. The shorter sides of both hold this much, the longer ones at least and at most.
+constexpr double short_side = 210 / 25.4, letter_side = 11, a4_side = 297 / 25.4;
+
 class c_device_ps : public c_page_device {
 public:
   c_device_ps() : c_page_device("PS", words) {}
-  void init() override;
-  std::string help() override { return help_page(page().encapsulated ? ", Encapsulated" : ", Non-Encapsulated"); }
-  bool cuts_at_edge() override { return page().encapsulated; }  // else there is paper around it
+  std::string help() override {
+    return help_page(on_paper(), page().is_encapsulated ? ", Encapsulated" : ", Non-Encapsulated");
+  }
   void param(e_key key, c_data* value) override;
+  bool cuts_at_edge() override { return page().is_encapsulated; }  // else there is paper around it
   void set_color(int line_color, int fill_color) override;
 
 protected:
@@ -58,26 +62,46 @@ private:
                                  .fill_color = " RGB ",
                                  .box = " RF ",
                                  .top_first = false};
-  const char* orientation() const { return page().landscape ? "Landscape" : "Portrait"; }
+  s_page on_paper() const;
+  void begin_file(const std::string& box);
+
+  std::string m_first_box;  // which the pages have that name none
 };
 
-void c_device_ps::init() {
-  if (!open_file(80)) return;
-  m_page_count = 0;
-  put_line(page().encapsulated ? "%!PS-Adobe-3.0 EPSF-3.0" : "%!PS-Adobe-3.0");
+// Where the program doesn't place it, a landscape page lies in the middle. What would leave the paper moves down and to
+// the left as far as it fits, unless it is made for larger paper.
+c_file_device::s_page c_device_ps::on_paper() const {
+  s_page p = page();
+  if (p.is_encapsulated) {
+    p.offset[0] = p.offset[1] = 0;
+    return p;
+  }
+  for (const int side : {0, 1}) {
+    const bool is_long = p.is_landscape == !side, is_placed = p.is_placed[side];
+    const double least = is_long ? letter_side : short_side, most = is_long ? a4_side : short_side;
+    const double size = p.size[side];
+    double& offset = p.offset[side];
+    if (is_placed && size > most) continue;
+    if (p.is_landscape && !is_placed) offset = ((least + most) / 2 - size) / 2;
+    if (offset + size > (is_placed ? most : least)) offset = std::max(least - size, 0.);
+  }
+  return p;
+}
+
+void c_device_ps::begin_file(const std::string& box) {
+  const bool is_encapsulated = m_page.is_encapsulated;
+  put_line(is_encapsulated ? "%!PS-Adobe-3.0 EPSF-3.0" : "%!PS-Adobe-3.0");
   put_line("%%LanguageLevel: 2");
-  const s_page& p = page();
-  put_line("%%BoundingBox: ", whole(72 * p.xoffset), " ", whole(72 * p.yoffset), " ", whole(72 * (p.xoffset + p.xsize)),
-           " ", whole(72 * (p.yoffset + p.ysize)));
+  put_line("%%BoundingBox: ", box);
   put_line("%%Title: TQ graphics");
   put_line("%%Creator: TQ " TQ_VERSION);
   const time_t now = time(nullptr);
   char date[32];
   put("%%CreationDate: ", ctime_r(&now, date));
   m_unit.column = 0;  // the date ends its line
-  if (page().encapsulated) {
+  if (is_encapsulated) {
     put_line("%%Pages: 1");
-    put_line("%%Orientation: ", orientation());
+    put_line("%%Orientation: Portrait");
   } else {
     put_line("%%Pages: (atend)");
     put_line("%%PageOrder: Ascend");
@@ -87,41 +111,48 @@ void c_device_ps::init() {
   put_line("%%BeginProlog");
   put_line(prolog);
   put_line("%%EndProlog");
-  begin_page();
 }
 
 void c_device_ps::begin_page() {
-  ++m_page_count;
-  if (!page().encapsulated) {
+  const s_page p = on_paper();
+  const bool is_turned = p.is_landscape && !p.is_encapsulated;
+  const double left = is_turned ? std::max(short_side - p.offset[1] - p.size[1], 0.) : p.offset[0];
+  const double bottom = is_turned ? p.offset[0] : p.offset[1];
+  std::string box;
+  for (const double v : {left, bottom, left + p.size[is_turned], bottom + p.size[!is_turned]})
+    box += (box.empty() ? "" : " ") + std::to_string(whole(72 * v));
+  if (m_page_count == 1) begin_file(m_first_box = box);
+  if (!p.is_encapsulated) {
     put_line("%%Page: ", m_page_count, " ", m_page_count);
-    put_line("%%PageOrientation: ", orientation());
+    if (box != m_first_box) put_line("%%PageBoundingBox: ", box);
+    put_line("%%PageOrientation: ", is_turned ? "Landscape" : "Portrait");
     put_line("%%BeginPageSetup: ");
   }
   put_line("/pgsave save def");
-  if (!page().encapsulated) put(whole(72 * page().xoffset), " ", whole(72 * page().yoffset), " translate ");
+  // Viewers turn the page back. Its lower left corner is the lower right one of the paper.
+  const double corner = is_turned ? left + p.size[1] : left;
+  if (!p.is_encapsulated) put(whole(72 * corner), " ", whole(72 * bottom), " translate ");
+  if (is_turned) put("90 rotate ");
   put_line(72. / m_units_per_inch, " dup scale");
   put_line("1 setlinejoin");  // round: pointed corners of thick curves would reach beyond the data
-  if (!page().encapsulated) put_line("%%EndPageSetup: ");
-  m_page_start = position();
+  if (!p.is_encapsulated) put_line("%%EndPageSetup: ");
 }
 
 void c_device_ps::end_page() {
   m_unit.write();
-  if (!page().encapsulated) put_line("%%PageTrailer");
+  if (!m_page.is_encapsulated) put_line("%%PageTrailer");
   put_line("pgsave restore");
   put_line("showpage");
 }
 
 void c_device_ps::end_file() {
-  end_page();
-  if (!page().encapsulated) put_line("%%Pages: ", m_page_count);
+  if (!m_page.is_encapsulated) put_line("%%Pages: ", m_page_count);
   put_line("%%EOF");
 }
 
 void c_device_ps::param(e_key key, c_data* value) {
-  if (key != device_key::encapsulated) return c_page_device::param(key, value);
-  close();
-  m_next.encapsulated = c_data::key_set(value);
+  if (key == device_key::encapsulated) encapsulate(c_data::key_set(value));
+  else c_page_device::param(key, value);
 }
 
 // There is one colour for lines and areas.

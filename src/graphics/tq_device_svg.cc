@@ -17,8 +17,7 @@ const char header[] = R"(<?xml version="1.0" encoding="ISO-8859-1" standalone="n
 class c_device_svg : public c_file_device {
 public:
   // Its characters are given so large that the margins would leave a third of the page to a plot.
-  c_device_svg() : c_file_device("SVG", 72) { m_margin_part = 0.3; }
-  void init() override;
+  c_device_svg() : c_file_device("SVG", 72, 132) { m_margin_part = 0.3; }
   std::string help() override { return "Current graphics device: SVG\n"; }
   void set_defaults() override { c_file_device::set_defaults(20, 33); }
   void erase(int color, e_erase mode) override { c_file_device::erase(color, m_region_set ? mode : ERASE_ALL); }
@@ -33,31 +32,40 @@ public:
 protected:
   void group_begins() override { put_line("<g>"); }
   void group_ends() override { put_line("</g>"); }
-  void next_page() override { throw c_error(err_device_operation); }
+  void begin_page() override;
+  void end_page() override { put_line("</g>"); }
+  void end_file() override { put_line("</svg>"); }
+  bool holds_one_plot(const s_page&) const override { return true; }
+  void paint_page(s_rgb paper) override;
   void paint_box(s_rgb color, int x, int y, int width, int height) override;
-  void end_file() override { put_line("</g>\n</svg>"); }
 
 private:
   void begin_colors(s_rgb color);
 };
 
-void c_device_svg::init() {
-  if (!open_file(132)) return;
+std::string quoted(s_rgb c) {
+  return "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," + std::to_string(c.blue) + ")\"";
+}
+
+void c_device_svg::begin_page() {
+  const s_page& p = m_page;
   put_line(header);
-  put_line("  width=\"", page().xsize, "in\"");
-  put_line("  height=\"", page().ysize, "in\"");
-  put_line("  viewBox=\"0 0 ", 72 * page().xsize, " ", 72 * page().ysize, "\"");
+  put_line("  width=\"", p.size[0], "in\"");
+  put_line("  height=\"", p.size[1], "in\"");
+  put_line("  viewBox=\"0 0 ", 72 * p.size[0], " ", 72 * p.size[1], "\"");
   put_line("  zoomAndPan=\"disable\" >");
+}
+
+// White, too: the viewer's page may have another colour, and each further plot of a page paints its place.
+void c_device_svg::paint_page(s_rgb paper) {
+  put_line("<rect width=\"100%\" height=\"100%\" fill=", quoted(paper), "/>");
   put_line("<g stroke=\"rgb(0,0,0)\">");
-  m_page_start = position();
 }
 
 // Every element takes its colour from the group that it is in.
 void c_device_svg::begin_colors(s_rgb c) {
-  const std::string value =
-      "\"rgb(" + std::to_string(c.red) + "," + std::to_string(c.green) + "," + std::to_string(c.blue) + ")\"";
   put_line("</g>");
-  put_line("<g stroke=" + value + " fill=" + value + " stroke-width=\"1\">");
+  put_line("<g stroke=", quoted(c), " fill=", quoted(c), " stroke-width=\"1\">");
 }
 
 void c_device_svg::set_color(int line_color, int fill_color) {

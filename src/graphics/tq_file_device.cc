@@ -2,42 +2,88 @@
 #include "graphics/tq_file_device.h"
 
 #include <charconv>
+#include <cmath>
 
 namespace tq {
 
 namespace {
 
 constexpr double largest_size = 10000;
+constexpr s_rgb white{255, 255, 255};
 
 }  // namespace
 
-c_file_device::c_file_device(const char* name, int units_per_inch)
-    : c_device(name, file), m_units_per_inch(units_per_inch) {
+c_file_device::c_file_device(const char* name, int units_per_inch, unsigned line_width)
+    : c_device(name, file), m_units_per_inch(units_per_inch), m_line_width(line_width) {
   m_filename = "tq." + lower(m_name);
 }
 
-bool c_file_device::open_file(unsigned line_width) {
-  if (m_unit.is_open()) return false;
-  if (!m_next.inches)
-    for (double* value : {&m_next.xsize, &m_next.ysize, &m_next.xoffset, &m_next.yoffset}) *value /= 2.54;
-  m_next.inches = 1;
-  if (m_next.encapsulated) m_next.xoffset = m_next.yoffset = 0;
-  m_page = m_next;
-  measure_page();
-  m_unit.open(m_filename, c_file_unit::file_write);
-  m_unit.width = line_width;
-  m_is_colored = false;
-  return true;
+// ---- pages ----
+
+c_file_device::s_page c_file_device::next() const {
+  s_page p = m_next;
+  if (m_is_metric)
+    for (double* value : {&p.size[0], &p.size[1], &p.offset[0], &p.offset[1]}) *value /= 2.54;
+  return p;
 }
 
-void c_file_device::measure_page() {
-  const double units = m_units_per_inch / (page().inches ? 1 : 2.54);
-  set_size(std::max(whole(page().xsize * units), 1), std::max(whole(page().ysize * units), 1));
+c_file_device::s_page c_file_device::page() const { return m_unit.is_open() && !is_outdated() ? m_page : next(); }
+
+void c_file_device::measure(const s_page& p) {
+  set_size(std::max(whole(p.size[0] * m_units_per_inch), 1), std::max(whole(p.size[1] * m_units_per_inch), 1));
+}
+
+void c_file_device::init() {
+  if (!m_unit.is_open()) {
+    if (!m_kept.empty() && m_filename == m_kept)
+      throw c_error(err_device_operation,
+                    m_kept + " is complete, name another file, or replace it after DEVICE, /CLOSE_FILE");
+    m_unit.open(m_filename, c_file_unit::file_write);
+    m_unit.width = m_line_width;
+    m_file = m_filename;
+    m_page = next();
+    m_page_count = 0;
+    m_is_blank = true;
+    m_is_resized = false;
+    m_paper = white;
+    measure(m_page);
+  }
+  m_is_named = false;
+  if (is_outdated()) measure(m_page);
+}
+
+// !D tells the size that DEVICE has given, also while the last page is drawn on.
+void c_file_device::fini() {
+  if (is_outdated()) measure(next());
+}
+
+void c_file_device::start_page() {
+  m_is_blank = m_is_resized = false;
+  ++m_page_count;
+  begin_page();
+  paint_page(m_paper);
+}
+
+void c_file_device::next_page() {
+  if (holds_one_plot(m_page))
+    throw c_error(err_device_operation,
+                  "the file holds one plot, DEVICE, /CLOSE_FILE ends it and FILENAME names the next one");
+  end_page();
+  m_page = page();
+  m_is_blank = true;
+  m_paper = white;
+  measure(m_page);
+}
+
+void c_file_device::paint_page(s_rgb paper) {
+  if (std::min({paper.red, paper.green, paper.blue}) < 255) paint_box(paper, 0, 0, m_x_size, m_y_size);
 }
 
 void c_file_device::close() {
   if (!m_unit.is_open()) return;
   try {
+    if (m_is_blank) start_page();
+    end_page();
     end_file();
   } catch (const c_error&) {  // the disk is full; the next file is to have a chance
     m_unit.reset();
@@ -46,9 +92,12 @@ void c_file_device::close() {
   m_unit.close();
 }
 
+// ---- settings ----
+
 // A file that is open keeps its page.
 void c_file_device::set_defaults(int char_width, int char_height) {
   m_next = s_page();
+  m_is_metric = m_is_resized = false;
   s_defaults d;
   d.char_width = char_width;
   d.char_height = char_height;
@@ -57,39 +106,80 @@ void c_file_device::set_defaults(int char_width, int char_height) {
   d.background = 0xffffff;
   d.color = 0;
   c_device::set_defaults(d);
-  measure_page();
+  measure(page());
 }
 
-// A new value is for the next file.
-double c_file_device::page_value(const c_data* value) {
-  close();
-  double v;
-  c_data::cvt(value->type, int(value->kind), value->data(), c_data::DOUBLE, 0, &v);
-  return v;
+// A name and a page that are both given before the next drawing are for a new file.
+void c_file_device::begin_settings(bool names_file, bool gives_size) {
+  m_gives_size = gives_size;
+  if (!names_file) return;
+  m_is_named = true;
+  m_kept.clear();
+  if (m_is_resized) close();
+}
+
+// What is drawn stays: the next page is another one. Where none can follow, the file ends.
+void c_file_device::resize() {
+  const bool is_last = m_page_count && (holds_one_plot(m_page) || holds_one_plot(m_next));
+  if (m_unit.is_open() && (is_last || m_is_named)) {
+    close();
+    if (!m_is_named) m_kept = m_file;
+  }
+  m_is_resized = true;
+  if (m_is_blank) m_page = next();
+}
+
+void c_file_device::encapsulate(bool is_encapsulated) {
+  m_next.is_encapsulated = is_encapsulated;
+  resize();
+}
+
+// The stored numbers are in the new unit from now on, but for a size that the call changes: its other side stays as
+// long as it is.
+void c_file_device::declare_unit(bool is_metric) {
+  if (m_gives_size && is_metric != m_is_metric)
+    for (double& size : m_next.size) size *= is_metric ? 2.54 : 1 / 2.54;
+  m_is_metric = is_metric;
 }
 
 void c_file_device::param(e_key key, c_data* value) {
   const bool is_set = c_data::key_set(value);
-  const auto set_size = [&](double& size, double otherwise) {
-    const double v = page_value(value);
-    const bool good = v > 0 && v < largest_size;
-    size = good ? v : otherwise;
-    if (!good) throw c_error(err_range);
+  const auto number = [value] {
+    double v;
+    c_data::cvt(value->type, int(value->kind), value->data(), c_data::DOUBLE, 0, &v);
+    return v;
+  };
+  const auto set_size = [&](int side) {
+    const double v = number();
+    const bool is_good = v > 0 && v < largest_size;
+    m_next.size[side] = is_good ? v : s_page().size[side];
+    resize();
+    if (!is_good) throw c_error(err_range);
+  };
+  const auto set_offset = [&](int side) {
+    const double v = number();
+    if (!(std::abs(v) < largest_size)) throw c_error(err_range);
+    m_next.offset[side] = v;
+    m_next.is_placed[side] = true;
+    resize();
   };
   switch (key) {
-    case device_key::centimeters: m_next.inches = !is_set; break;
-    case device_key::close_file: close(); break;
+    case device_key::centimeters: declare_unit(is_set); break;
+    case device_key::close_file:
+      close();
+      m_kept.clear();
+      break;
     case device_key::decomposed: m_decomposed = is_set; break;
-    case device_key::inches: m_next.inches = is_set; break;
-    case device_key::landscape: m_page.landscape = m_next.landscape = is_set; break;
-    case device_key::portrait: m_page.landscape = m_next.landscape = !is_set; break;
-    case device_key::xoffset: m_next.xoffset = page_value(value); break;
-    case device_key::yoffset: m_next.yoffset = page_value(value); break;
-    case device_key::xsize: set_size(m_next.xsize, 7); break;
-    case device_key::ysize: set_size(m_next.ysize, 5); break;
+    case device_key::inches: declare_unit(!is_set); break;
+    case device_key::landscape: m_page.is_landscape = m_next.is_landscape = is_set; break;
+    case device_key::portrait: m_page.is_landscape = m_next.is_landscape = !is_set; break;
+    case device_key::xoffset: set_offset(0); break;
+    case device_key::yoffset: set_offset(1); break;
+    case device_key::xsize: set_size(0); break;
+    case device_key::ysize: set_size(1); break;
     default: c_device::param(key, value);
   }
-  if (!m_unit.is_open()) measure_page();
+  measure(page());
 }
 
 std::string c_file_device::text(double number) {
@@ -97,34 +187,24 @@ std::string c_file_device::text(double number) {
   return {buffer, std::to_chars(buffer, buffer + sizeof buffer, number, std::chars_format::general, 6).ptr};
 }
 
-std::string c_file_device::help_page(const std::string& mode) const {
-  const s_page& p = page();
-  const double inches = p.inches ? 1 : 1 / 2.54;
-  const auto pair = [&](double x, double y) { return "(" + text(x * inches) + "," + text(y * inches) + ") "; };
-  const auto both = [&](const char* title, double x, double y) {
-    return title + pair(2.54 * x, 2.54 * y) + "cm,  " + pair(x, y) + "in\n";
+std::string c_file_device::help_page(const s_page& p, const std::string& mode) const {
+  const auto both = [](const char* title, const double* v) {
+    const auto pair = [&](double scale) { return "(" + text(scale * v[0]) + "," + text(scale * v[1]) + ") "; };
+    return title + pair(2.54) + "cm,  " + pair(1) + "in\n";
   };
   return "Current graphics device: " + m_name + "\nFilename: " + (m_filename.empty() ? "<none>" : m_filename) +
-         "\nMode: " + (p.landscape ? "Landscape" : "Portrait") + mode + "\n" +
-         both("Margins (X,Y): ", p.xoffset, p.yoffset) + both("Size (X,Y): ", p.xsize, p.ysize) +
-         "# bits per image pixel: 24\n";
+         "\nMode: " + (p.is_landscape ? "Landscape" : "Portrait") + mode + "\n" + both("Margins (X,Y): ", p.offset) +
+         both("Size (X,Y): ", p.size) + "# bits per image pixel: 24\n";
 }
 
 // ---- erasing ----
 
 // Paper is white. Programs that are made for the screen erase with colour 0, and mean no black page.
 void c_file_device::erase(int color, e_erase mode) {
-  const bool is_paper = !color || color == 0xffffff;
-  const s_rgb c = is_paper ? s_rgb{255, 255, 255} : rgb(color);
+  const s_rgb c = !color || color == 0xffffff ? white : rgb(color);
   if (mode == ERASE_ALL) {
-    if (position() != m_page_start) {
-      next_page();
-      m_is_colored = false;
-    }
-    if (is_paper && !m_is_colored) return;
-    m_is_colored = !is_paper;
-    paint_box(c, 0, 0, m_x_size, m_y_size);
-    m_page_start = position();  // nothing is drawn yet: the plot behind an ERASE takes this page
+    if (!m_is_blank) next_page();
+    m_paper = c;
     return;
   }
   if (!m_region_set) return;
@@ -132,12 +212,6 @@ void c_file_device::erase(int color, e_erase mode) {
   const int x0 = edge(m_x_size * m_region[1]), x1 = edge(m_x_size * (m_region[0] + m_region[1]));
   const int y0 = edge(m_y_size * m_region[3]), y1 = edge(m_y_size * (m_region[2] + m_region[3]));
   paint_box(c, x0, y0, x1 - x0 + 1, y1 - y0 + 1);
-}
-
-void c_page_device::next_page() {
-  if (page().encapsulated) throw c_error(err_device_operation);
-  end_page();
-  begin_page();
 }
 
 void c_page_device::paint_box(s_rgb color, int x, int y, int width, int height) {
@@ -233,6 +307,7 @@ void c_page_device::set_line_thick(double thick) {
 
 void c_page_device::put_image(const s_image& image) {
   if (image.channel) throw c_error(err_channel);
+  if (is_outdated()) next_page();  // many figures begin with an image and go on with PLOT, /NOERASE
   const s_visible v = calc_pos(image);
   if (v.sw < 1 || v.sh < 1) return;
   if (v.sw > INT32_MAX / 3) throw c_error(err_too_many_elements);

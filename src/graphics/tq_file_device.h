@@ -10,26 +10,42 @@ namespace tq {
 
 class c_file_device : public c_device {
 public:
+  void init() override;
+  void fini() override;
   void close() override;
+  void begin_settings(bool names_file, bool gives_size) override;
   void param(e_key key, c_data* value) override;
   void erase(int color, e_erase mode) override;
 
 protected:
-  c_file_device(const char* name, int units_per_inch);
+  struct s_page {
+    bool is_landscape = false, is_encapsulated = false;
+    double size[2] = {7, 5}, offset[2] = {0.75, 5};  // across and up
+    bool is_placed[2] = {false, false};              // by the program, which gives the offset
+  };
+
+  c_file_device(const char* name, int units_per_inch, unsigned line_width);
   void set_defaults(int char_width, int char_height);
 
-  // Opens the file for the page as it is now. False when it is open already.
-  bool open_file(unsigned line_width);
-  virtual void end_file() = 0;                   // what completes its text
-  virtual void next_page() = 0;                  // refused where there is only one
+  virtual void begin_page() = 0;  // with what comes before the first one
+  virtual void end_page() = 0;
+  virtual void end_file() = 0;  // what follows the last page
+  virtual bool holds_one_plot(const s_page& page) const { return page.is_encapsulated; }
+  virtual void paint_page(s_rgb paper);  // before anything else is drawn on it
   virtual void paint_box(s_rgb color, int x, int y, int width, int height) = 0;
+  void next_page();  // refused where there is only one
+  void encapsulate(bool is_encapsulated);
 
-  // Each piece of text stays whole: where it doesn't fit the line any more, the line ends before it.
-  void put(const char* piece) { m_unit.write(piece); }
-  void put(const std::string& piece) { m_unit.write(piece); }
-  void put(int64_t number) { m_unit.write(std::to_string(number)); }
+  // A page begins in the file with the first piece. Each piece of text stays whole: where it doesn't fit the line any
+  // more, the line ends before it.
+  void put(const std::string& piece) {
+    if (m_is_blank) start_page();
+    m_unit.write(piece);
+  }
+  void put(const char* piece) { put(std::string(piece)); }
+  void put(int64_t number) { put(std::to_string(number)); }
   void put(int number) { put(int64_t(number)); }
-  void put(double number) { m_unit.write(text(number)); }
+  void put(double number) { put(text(number)); }
   template <class A, class B, class... More>
   void put(const A& a, const B& b, const More&... more) {
     put(a);
@@ -45,29 +61,37 @@ protected:
   static std::string text(double number);  // six digits
   // Of a length on the page. Those given as FLOAT or in centimetres may lack a little to the whole number.
   static int whole(double length) { return int(std::clamp(length, -1e8, 1e8) + 0.01); }
-  std::string help_page(const std::string& mode) const;
+  std::string help_page(const s_page& p, const std::string& mode) const;
 
   // Lines that lead further out are cut there: the programs that read the files fail for large numbers.
   static constexpr s_box reach{-1e6, -1e6, 1e6, 1e6};
 
-  struct s_page {
-    int landscape = 0, encapsulated = 0;
-    int inches = 1;  // unit of the other four; else centimetres
-    double xsize = 7, ysize = 5, xoffset = 0.75, yoffset = 5;
-  };
-  const s_page& page() const { return m_unit.is_open() ? m_page : m_next; }
+  s_page page() const;  // in inches: the one that DEVICE has given, else that which is drawn on
+  // The next page is to be another one than that which is drawn on.
+  bool is_outdated() const { return m_is_resized && !m_is_blank && m_unit.is_open(); }
 
   const int m_units_per_inch;
-  int64_t m_page_start = 0;  // position in the file before anything is drawn on the page
-  s_page m_next;             // for the next file
+  s_page m_page;         // that is in the file, in inches
+  int m_page_count = 0;  // begun in the file
   c_file_unit m_unit;
 
 private:
-  double page_value(const c_data* value);
-  void measure_page();
+  s_page next() const;
+  void start_page();
+  void resize();
+  void declare_unit(bool is_metric);
+  void measure(const s_page& page);
 
-  s_page m_page;              // of the open file, in inches
-  bool m_is_colored = false;  // the empty page, by ERASE
+  const unsigned m_line_width;
+  s_page m_next;              // as DEVICE has given it
+  bool m_is_metric = false;   // the unit of m_next: centimetres, else inches
+  bool m_gives_size = false;  // the call of DEVICE that is being carried out
+  bool m_is_resized = false;  // m_next is newer than the last page that was begun
+  bool m_is_named = false;    // by DEVICE, since something was drawn
+  bool m_is_blank = false;    // nothing is drawn on the page, which isn't in the file yet
+  s_rgb m_paper{};
+  std::string m_file;  // the name of the last one opened
+  std::string m_kept;  // the name of one that has ended by itself: nothing takes its place before the program says so
 };
 
 class c_page_device : public c_file_device {
@@ -88,14 +112,11 @@ protected:
     const char *dash, *width, *fill_color, *box;
     bool top_first;  // the order of an image's rows
   };
-  c_page_device(const char* name, const s_words& words) : c_file_device(name, 2540), m_words(words) {}
+  c_page_device(const char* name, const s_words& words) : c_file_device(name, 2540, 80), m_words(words) {}
 
   void path_begins() override;
   void path_ends() override;
-  void next_page() override;
   void paint_box(s_rgb color, int x, int y, int width, int height) override;
-  virtual void begin_page() = 0;
-  virtual void end_page() = 0;
   // Colours and styles may not change within a path, and what has been drawn keeps its look.
   void interrupt_path();
   void put_color(s_rgb color, const char* end);
@@ -109,8 +130,6 @@ protected:
   virtual void begin_image(const s_picture& picture) = 0;
   virtual void end_image() = 0;
   static constexpr int hex_bytes = 36;  // on a line
-
-  int m_page_count = 0;
 
 private:
   void put_row(const uint8_t* bytes, int n);

@@ -32,6 +32,7 @@ void sp_device(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   copy(a, device);
   device.m_filename = text_key(a, device_key::filename, device.m_filename);
+  device.begin_settings(a.key(device_key::filename), a.key(device_key::xsize) || a.key(device_key::ysize));
   for (const c_device::e_key key :
        {device_key::get_graphics_function, device_key::get_decomposed, device_key::get_screen_size,
         device_key::get_window_position, device_key::get_visual_depth, device_key::get_visual_name})
