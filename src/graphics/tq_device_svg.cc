@@ -1,6 +1,8 @@
 // The device SVG: one plot as lines and polygons, grouped by their colours. Line styles, thickness and images are not
 // written, and there is no second page.
 #include "graphics/tq_file_device.h"
+#include "machine/tq_machine.h"
+#include "session/tq_session.h"
 
 namespace tq {
 
@@ -41,6 +43,8 @@ protected:
 
 private:
   void begin_colors(s_rgb color);
+
+  bool m_has_warned = false;  // of this file
 };
 
 std::string quoted(s_rgb c) {
@@ -49,6 +53,7 @@ std::string quoted(s_rgb c) {
 
 void c_device_svg::begin_page() {
   const s_page& p = m_page;
+  m_has_warned = false;
   put_line(header);
   put_line("  width=\"", p.size[0], "in\"");
   put_line("  height=\"", p.size[1], "in\"");
@@ -75,6 +80,10 @@ void c_device_svg::set_color(int line_color, int fill_color) {
 
 void c_device_svg::line_dev(double x0, double y0, double x1, double y1) {
   if (!clip_line(reach, x0, y0, x1, y1)) return;
+  if ((m_line_style || m_line_thick > 1) && !m_has_warned) {
+    g_session->machine->warning("SVG files show lines of every LINESTYLE and THICK as thin and solid");
+    m_has_warned = true;
+  }
   const double top = m_y_size - 1;
   put_line("  <line x1=\"", x0, "\" y1=\"", top - y0, "\" x2=\"", x1, "\" y2=\"", top - y1, "\"/>");
 }
