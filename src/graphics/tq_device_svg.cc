@@ -45,6 +45,7 @@ private:
   void begin_colors(s_rgb color);
 
   bool m_has_warned = false;  // of this file
+  s_rgb m_color_now{};
 };
 
 std::string quoted(s_rgb c) {
@@ -65,6 +66,7 @@ void c_device_svg::begin_page() {
 void c_device_svg::paint_page(s_rgb paper) {
   put_line("<rect width=\"100%\" height=\"100%\" fill=", quoted(paper), "/>");
   put_line("<g stroke=\"rgb(0,0,0)\">");
+  begin_colors(m_color_now);
 }
 
 // Every element takes its colour from the group that it is in.
@@ -73,9 +75,13 @@ void c_device_svg::begin_colors(s_rgb c) {
   put_line("<g stroke=", quoted(c), " fill=", quoted(c), " stroke-width=\"1\">");
 }
 
+// Colours alone begin no file: an image or a polygon that is refused leaves none behind.
 void c_device_svg::set_color(int line_color, int fill_color) {
-  if (line_color >= 0) begin_colors(rgb(line_color));
-  if (fill_color >= 0) begin_colors(rgb(fill_color));
+  for (const int color : {line_color, fill_color}) {
+    if (color < 0) continue;
+    m_color_now = rgb(color);
+    if (!is_blank()) begin_colors(m_color_now);
+  }
 }
 
 void c_device_svg::line_dev(double x0, double y0, double x1, double y1) {

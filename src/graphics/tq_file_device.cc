@@ -33,31 +33,30 @@ void c_file_device::measure(const s_page& p) {
   set_size(std::max(whole(p.size[0] * m_units_per_inch), 1), std::max(whole(p.size[1] * m_units_per_inch), 1));
 }
 
+// Only what is drawn opens the file: ERASE alone leaves the last one of that name as it is.
+void c_file_device::open_file() {
+  if (!m_kept.empty() && m_filename == m_kept)
+    throw c_error(err_device_operation,
+                  m_kept + " is complete, name another file, or replace it after DEVICE, /CLOSE_FILE");
+  const s_page first = next();
+  m_unit.open(m_filename, c_file_unit::file_write);
+  m_unit.width = m_line_width;
+  m_file = m_filename;
+  m_page = first;
+}
+
 void c_file_device::init() {
-  if (!m_unit.is_open()) {
-    if (!m_kept.empty() && m_filename == m_kept)
-      throw c_error(err_device_operation,
-                    m_kept + " is complete, name another file, or replace it after DEVICE, /CLOSE_FILE");
-    m_unit.open(m_filename, c_file_unit::file_write);
-    m_unit.width = m_line_width;
-    m_file = m_filename;
-    m_page = next();
-    m_page_count = 0;
-    m_is_blank = true;
-    m_is_resized = false;
-    m_paper = white;
-    measure(m_page);
-  }
-  m_is_named = false;
   if (is_outdated()) measure(m_page);
 }
 
 // !D tells the size that DEVICE has given, also while the last page is drawn on.
 void c_file_device::fini() {
   if (is_outdated()) measure(next());
+  if (!m_is_blank) m_is_named = false;
 }
 
 void c_file_device::start_page() {
+  if (!m_unit.is_open()) open_file();
   m_is_blank = m_is_resized = false;
   ++m_page_count;
   begin_page();
@@ -86,10 +85,18 @@ void c_file_device::close() {
     end_page();
     end_file();
   } catch (const c_error&) {  // the disk is full; the next file is to have a chance
+    forget_file();
     m_unit.reset();
     throw;
   }
+  forget_file();
   m_unit.close();
+}
+
+void c_file_device::forget_file() {
+  m_is_blank = true;
+  m_paper = white;
+  m_page_count = 0;
 }
 
 // ---- settings ----
@@ -121,10 +128,8 @@ void c_file_device::begin_settings(bool names_file, bool gives_size) {
 // What is drawn stays: the next page is another one. Where none can follow, the file ends.
 void c_file_device::resize() {
   const bool is_last = m_page_count && (holds_one_plot(m_page) || holds_one_plot(m_next));
-  if (m_unit.is_open() && (is_last || m_is_named)) {
-    close();
-    if (!m_is_named) m_kept = m_file;
-  }
+  if (is_last || m_is_named) close();
+  if (is_last && !m_is_named) m_kept = m_file;
   m_is_resized = true;
   if (m_is_blank) m_page = next();
 }
@@ -167,6 +172,7 @@ void c_file_device::param(e_key key, c_data* value) {
     case device_key::centimeters: declare_unit(is_set); break;
     case device_key::close_file:
       close();
+      m_paper = white;
       m_kept.clear();
       break;
     case device_key::decomposed: m_decomposed = is_set; break;

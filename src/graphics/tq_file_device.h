@@ -67,8 +67,9 @@ protected:
   static constexpr s_box reach{-1e6, -1e6, 1e6, 1e6};
 
   s_page page() const;  // in inches: the one that DEVICE has given, else that which is drawn on
+  bool is_blank() const { return m_is_blank; }
   // The next page is to be another one than that which is drawn on.
-  bool is_outdated() const { return m_is_resized && !m_is_blank && m_unit.is_open(); }
+  bool is_outdated() const { return m_is_resized && !m_is_blank; }
 
   const int m_units_per_inch;
   s_page m_page;         // that is in the file, in inches
@@ -77,6 +78,8 @@ protected:
 
 private:
   s_page next() const;
+  void open_file();
+  void forget_file();
   void start_page();
   void resize();
   void declare_unit(bool is_metric);
@@ -88,8 +91,8 @@ private:
   bool m_gives_size = false;  // the call of DEVICE that is being carried out
   bool m_is_resized = false;  // m_next is newer than the last page that was begun
   bool m_is_named = false;    // by DEVICE, since something was drawn
-  bool m_is_blank = false;    // nothing is drawn on the page, which isn't in the file yet
-  s_rgb m_paper{};
+  bool m_is_blank = true;     // nothing is drawn on the page, which isn't in the file yet
+  s_rgb m_paper{255, 255, 255};
   std::string m_file;  // the name of the last one opened
   std::string m_kept;  // the name of one that has ended by itself: nothing takes its place before the program says so
 };
