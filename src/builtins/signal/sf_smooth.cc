@@ -22,7 +22,8 @@ template <class T> using sum_t = typename s_sum<T>::type;
 // How often an element counts.
 template <class T> using times_t = std::conditional_t<std::is_integral_v<T>, int64_t, double>;
 
-// What a window holds, while elements and whole columns enter and leave it.
+// What a window holds, while elements and whole columns enter it. Only integers are taken out again: other sums would
+// keep a NaN, and the rounding errors of a fill value.
 template <class T>
 struct s_window {
   using t_elem = T;
@@ -32,8 +33,8 @@ struct s_window {
   static bool counts(const T&) { return true; }
   void add(const T& v) { sum += sum_t<T>(v); }
   void add(const T& v, int32_t times) { sum += sum_t<T>(v) * times_t<T>(times); }
-  void sub(const T& v) { sum -= sum_t<T>(v); }
   void add(const s_window& w) { sum += w.sum; }
+  void sub(const T& v) { sum -= sum_t<T>(v); }
   void sub(const s_window& w) { sum -= w.sum; }
 };
 
@@ -48,9 +49,7 @@ struct s_finite_window {
   static bool counts(const T& v) { return is_finite(v); }
   void add(const T& v) { if (counts(v)) sum += sum_t<T>(v), ++count; }
   void add(const T& v, int32_t times) { if (counts(v)) sum += sum_t<T>(v) * times_t<T>(times), count += times; }
-  void sub(const T& v) { if (counts(v)) sum -= sum_t<T>(v), --count; }
   void add(const s_finite_window& w) { sum += w.sum; count += w.count; }
-  void sub(const s_finite_window& w) { sum -= w.sum; count -= w.count; }
 };
 
 struct s_box {
@@ -80,6 +79,9 @@ private:
   void truncate_line();
   void run_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end);
   template <int n, class C> void run_rows(const C* columns, T* to, int32_t begin, int32_t end) const;
+  void join_all(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end);
+  void join_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end);
+  template <int n, class C> void join_rows(const C* columns, T* to, int32_t begin, int32_t end) const;
 
   const s_box m_box;
   const int64_t m_count;
@@ -204,15 +206,99 @@ void c_smooth<W>::run_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int
   }
 }
 
+// Where nothing is subtracted, elements come in blocks as long as the window. A window is the end of one block, whose
+// sums are taken from behind, and the beginning of the next.
+template <class W>
+template <int n, class C>
+void c_smooth<W>::join_rows(const C* columns, T* to, int32_t begin, int32_t end) const {
+  const int32_t nx = m_box.nx, width = m_box.wx, h = width / 2;
+  std::vector<W> ends(std::min(width, end - begin) * size_t(n));
+  for (; begin < end; begin += width) {
+    const int32_t count = std::min(width, end - begin);
+    W w[n], next[n];
+    for (int32_t k = width; k-- > 0;) {
+      const C* const column = columns + std::clamp(begin - h + k, 0, nx - 1);
+#pragma GCC unroll 4
+      for (int r = 0; r < n; ++r) {
+        w[r].add(column[r * int64_t(nx)]);
+        if (k < count) ends[size_t(k) * n + r] = w[r];
+      }
+    }
+    for (int32_t k = 0; k < count; ++k) {
+      const C* const enters = columns + std::min(begin + k + h + 1, nx - 1);
+#pragma GCC unroll 4
+      for (int r = 0; r < n; ++r) {
+        W sum = ends[size_t(k) * n + r];
+        sum.add(next[r]);
+        to[r * int64_t(nx) + begin + k] = mean(sum);
+        next[r].add(enters[r * int64_t(nx)]);
+      }
+    }
+  }
+}
+
+// The same with rows of columns in place of elements.
+template <class W>
+void c_smooth<W>::join_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end) {
+  const int32_t nx = m_box.nx, width = m_box.wy, h = width / 2;
+  const auto row = [&](int32_t y) { return m_from + int64_t(std::clamp(y, 0, m_box.ny - 1)) * nx; };
+  std::vector<W> ends(size_t(nx) * std::min(width, y_end - y_begin)), next(nx), columns(size_t(nx) * rows);
+  for (int32_t y = y_begin; y < y_end; ++y) {
+    const int32_t k = (y - y_begin) % width, r = (y - y_begin) % rows;
+    if (!k) {
+      std::ranges::fill(next, W());
+      for (int32_t j = width; j-- > 0;) {
+        const T* const v = row(y - h + j);
+        for (int32_t x = 0; x < nx; ++x) next[x].add(v[x]);
+        if (j < y_end - y) std::ranges::copy(next, &ends[size_t(nx) * j]);
+      }
+      std::ranges::fill(next, W());
+    }
+    const W* const end = &ends[size_t(nx) * k];
+    const T* const enters = row(y + h + 1);
+    W* const c = &columns[size_t(nx) * r];
+    for (int32_t x = 0; x < nx; ++x) {
+      W w = end[x];
+      w.add(next[x]);
+      c[x] = w;
+      next[x].add(enters[x]);
+    }
+    T* const to = m_to + int64_t(y - r) * nx;
+    if (r == rows - 1) join_rows<rows>(columns.data(), to, x_begin, x_end);
+    else if (y == y_end - 1)
+      for (int i = 0; i <= r; ++i) join_rows<1>(&columns[size_t(nx) * i], to + int64_t(nx) * i, x_begin, x_end);
+  }
+}
+
+// Threads share the blocks.
+template <class W>
+void c_smooth<W>::join_all(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end) {
+  if (x_begin >= x_end || y_begin >= y_end) return;
+  const bool one_row = m_box.ny == 1;
+  const int32_t count = one_row ? x_end - x_begin : y_end - y_begin, width = one_row ? m_box.wx : m_box.wy;
+  const int32_t size = one_row ? 1 : m_box.nx;
+  run_blocks(count, width * int32_t(1 + 50000 / (int64_t(width) * size)), 2 + 200000 / size,
+             [&](int32_t, int32_t first, int32_t n) {
+               run_vectors([&] {
+                 if (one_row) join_rows<1>(m_from, m_to, x_begin + first, x_begin + first + n);
+                 else join_along(x_begin, x_end, y_begin + first, y_begin + first + n);
+               });
+             });
+}
+
 template <class W>
 void c_smooth<W>::run() {
   const auto& [nx, ny, wx, wy, is_line, truncate, exact] = m_box;
   if (m_count == 1) return copy_all();
-  if (truncate && !is_line) return run_along(0, nx, 0, ny);
+  const auto run_inside = [this](int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end) {
+    if constexpr (std::is_integral_v<T>) run_along(x_begin, x_end, y_begin, y_end);
+    else join_all(x_begin, x_end, y_begin, y_end);
+  };
+  if (truncate && !is_line) return run_inside(0, nx, 0, ny);
   if (truncate) truncate_line();
   else copy_edges();
   if (exact) sum_afresh();
-  else run_along(wx / 2, nx - wx / 2, wy / 2, ny - wy / 2);
+  else run_inside(wx / 2, nx - wx / 2, wy / 2, ny - wy / 2);
 }
 
 // The widths of the box, made odd: one for all dimensions, or one for each.
@@ -236,7 +322,11 @@ void get_widths(const s_arg& a, int32_t* widths) {
 template <class W>
 void smooth(const s_box& box, const c_data* from, c_data* to, const c_data& missing) {
   using T = typename W::t_elem;
-  const T stand_in = missing.is_defined() ? *missing.elems<T>() : T(std::numeric_limits<double>::quiet_NaN());
+  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+  T stand_in{};  // which no integer needs
+  if (missing.is_defined()) stand_in = *missing.elems<T>();
+  else if constexpr (std::is_floating_point_v<T>) stand_in = T(nan);
+  else if constexpr (!std::is_integral_v<T>) stand_in = T(nan, nan);
   run_vectors([&] { c_smooth<W>(box, from->elems<T>(), to->elems<T>(), stand_in).run(); });
 }
 
