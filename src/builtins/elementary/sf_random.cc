@@ -59,13 +59,18 @@ static T normal(c_random& r, T& waiting, int32_t& is_waiting) {
     is_waiting = 0;
     return waiting;
   }
-  T u, v;
-  double s;
-  do {
-    u = T(2 * uniform<T>(r) - 1);
-    v = T(2 * uniform<T>(r) - 1);
-    s = double(u) * u + double(v) * v;
-  } while (!(s < 1 && s > 0.0001));
+  T u = 0, v = 0;  // the first pair inside the circle
+  double s = 0;
+  // Pairs near the centre make the largest deviates. Drawing goes on after them, so that the numbers behind them stay
+  // those that each seed has always given.
+  for (double last = 0; !(last < 1 && last > 0.0001);) {
+    const T x = T(2 * uniform<T>(r) - 1), y = T(2 * uniform<T>(r) - 1);
+    last = double(x) * x + double(y) * y;
+    if (s > 0 || last >= 1) continue;
+    u = x;
+    v = y;
+    s = last;
+  }
   const T f = T(std::sqrt(-2 * std::log(s) / s));
   waiting = u * f;
   is_waiting = 1;
