@@ -16,6 +16,10 @@ bool holds_all(c_data::e_type t, const c_data* numbers) {
   });
 }
 
+bool has_fractions(const c_data* numbers) {
+  return std::ranges::any_of(numbers_of<double>(numbers), [](double x) { return x != std::trunc(x); });
+}
+
 void warn_of_lost_numbers(const s_arg& a, const c_data* numbers, c_data::e_type t) {
   const c_data::s_type &from = c_data::ms_types[numbers->type], &to = c_data::ms_types[t];
   const bool keeps_bits = to.size == 1 || (from.is_integer && from.size == to.size);

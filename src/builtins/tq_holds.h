@@ -19,6 +19,9 @@ inline bool holds(c_data::e_type t, const void* element, const c_data* number) {
 // The same for all finite numbers of a value.
 bool holds_all(c_data::e_type t, const c_data* numbers);
 
+// Whether integers would lose something of the numbers of a value.
+bool has_fractions(const c_data* numbers);
+
 // Warns a program whose numbers are written to a data file as elements of type t. Where only the sign differs, as that
 // of 65535 and -1, readers can restore them.
 void warn_of_lost_numbers(const s_arg& a, const c_data* numbers, c_data::e_type t);

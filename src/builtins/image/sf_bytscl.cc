@@ -141,7 +141,7 @@ void sf_bytscl(const s_arg& a) {
   }
   const bool needs_min = !min.is_defined(), needs_max = !max.is_defined();
   if (needs_min || needs_max)
-    minimaxi(value, needs_min ? &min : nullptr, needs_max ? &max : nullptr, nullptr, nullptr, 0, a.key_set(k_nan));
+    find_limits(value, needs_min ? &min : nullptr, needs_max ? &max : nullptr, a.key_set(k_nan));
   a.result->create_array(c_data::BYTE, value->desc, c_data::no_zero);
   const c_expect_nan expected;
   with_type(value->type, [&](auto e) {

@@ -1,4 +1,5 @@
 // HISTOGRAM: counts how many elements fall into each of a row of equal intervals, and lists them by interval.
+#include <cmath>
 #include <limits>
 #include <mutex>
 #include <numeric>
@@ -17,15 +18,24 @@ namespace {
 // Equal intervals from `min` on. Those of integers are computed exactly, whatever the range.
 template <class T>
 struct s_bins {
-  using t_wide = std::conditional_t<std::is_integral_v<T>, __int128, T>;
-  T min, max, size;
+  static constexpr bool is_whole = std::is_integral_v<T>;
+  using t_wide = std::conditional_t<is_whole, __int128, T>;
+  // A size can be larger than any element. Only that of one interval for all numbers of a type does not fit: it is 0.
+  using t_size = std::conditional_t<is_whole, std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>, T>;
+  T min, max;
+  t_size size;
   int32_t n;
 
+  // The last interval holds the maximum, also where the size is cut or rounded.
   void set_size(int32_t wanted) {
     const t_wide range = t_wide(max) - t_wide(min);
-    const t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
-    if (step <= 0) throw c_error(err_range);  // an unsigned size would not show it
-    size = T(step);
+    t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
+    if (is_whole ? range < 0 : step <= 0) throw c_error(err_range);
+    if (step * t_wide(wanted) <= range) {
+      if constexpr (is_whole) ++step;
+      else step = std::nextafter(step, std::numeric_limits<T>::infinity());
+    }
+    size = t_size(step);
   }
   void set_count() {
     const t_wide steps = (t_wide(max) - t_wide(min)) / t_wide(size);
@@ -38,11 +48,10 @@ struct s_bins {
   static constexpr uint32_t none = ~0u;
   // The interval of an element.
   uint32_t operator()(T v) const {
-    if constexpr (std::is_integral_v<T>) {
-      using t_distance = std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>;
+    if constexpr (is_whole) {
       if (v < min) return none;
-      const t_distance k = (t_distance(v) - t_distance(min)) / t_distance(size);
-      return k < t_distance(n) ? uint32_t(k) : none;
+      const t_size k = size ? (t_size(v) - t_size(min)) / size : 0;
+      return k < t_size(n) ? uint32_t(k) : none;
     } else {
       // No array has 2^30 intervals. Without jumps, the compiler can treat several elements at once.
       const T distance = v - min;
@@ -52,6 +61,13 @@ struct s_bins {
       const auto bin = uint32_t(int32_t(k));
       return bin < uint32_t(n) ? bin : none;
     }
+  }
+
+  // Where interval k begins. Integers end at their limits, beyond which there are no elements.
+  T begin(int32_t k) const {
+    const t_wide v = t_wide(k) * t_wide(size) + t_wide(min);
+    if constexpr (is_whole) return T(std::min(v, t_wide(std::numeric_limits<T>::max())));
+    else return v;
   }
 };
 
@@ -135,24 +151,24 @@ s_bins<T> find_bins(const s_arg& a) {
     a.key(key)->check_scalar(s_arg::key_pos(key));
     read_key(a, key, array->type, key == k_min ? bins.min : bins.max);
   }
+  T size = 1;
   if (a.key(k_binsize)) {
     a.key(k_binsize)->check_def(s_arg::key_pos(k_binsize));
-    read_key(a, k_binsize, array->type, bins.size);
+    read_key(a, k_binsize, array->type, size);
   }
   bins.n = bins_key(a);
 
   c_data min, max;
   if (!a.key(k_min) || !a.key(k_max))
-    minimaxi(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, nullptr, nullptr, 0,
-             a.key_set(k_nan));
+    find_limits(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, a.key_set(k_nan));
   if (!a.key(k_min)) bins.min = *min.elems<T>();
   if (!a.key(k_max)) bins.max = *max.elems<T>();
-  if (!a.key(k_binsize)) {
-    if (bins.n) bins.set_size(bins.n);
-    else bins.size = 1;
-  }
-  if (bins.size <= 0) throw c_error(err_range);
+  if (size <= 0) throw c_error(err_range);
+  bins.size = typename s_bins<T>::t_size(size);
   if (!bins.n) bins.set_count();
+  else if (!a.key(k_binsize)) bins.set_size(bins.n);
+  if (s_bins<T>::is_whole && a.key(k_binsize) && has_fractions(a.key(k_binsize)))
+    a.machine->warning("fractions of BINSIZE are cut for an array of integers, FLOAT(array) keeps them");
   return bins;
 }
 
@@ -182,11 +198,8 @@ void histogram(const s_arg& a) {
   }
   c_data min = scalar(array->type, bins.min), max = scalar(array->type, bins.max);
   if (a.key(k_locations)) {
-    c_data size = scalar(array->type, bins.size);
     locations.create_vector(array->type, bins.n, c_data::no_zero);
-    locations.indgen();
-    a.machine->bin_minor_mul(&locations, &size, &locations);
-    a.machine->bin_minor_add(&locations, &min, &locations);
+    for (int32_t k = 0; k < bins.n; ++k) locations.elems<T>()[k] = bins.begin(k);
   }
   a.put({{a.key(k_reverse_indices), &lists}, {a.key(k_locations), &locations}, {a.key(k_omax), &max}, {a.key(k_omin), &min}});
 }

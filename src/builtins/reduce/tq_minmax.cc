@@ -1,5 +1,6 @@
 // The search for extremes. Of equal ones the first counts. A NaN at the start stays, as nothing compares with it.
 #include "builtins/reduce/tq_minmax.h"
+#include <cmath>
 #include <cstring>
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/tq_wide.h"
@@ -91,20 +92,20 @@ s_extremes<T, skip_nan> search(int32_t n, const T* v) {
   return found[0];
 }
 
-// The range of n real numbers, many at a time. False when there are too few, and where a NaN or a negative zero makes
+// Widens the range by n real numbers, many at a time. False when there are too few, and where a negative zero makes
 // their order visible.
 template <class T>
-bool find_plain(const T* v, int64_t n, s_range<T>& range) {
+bool widen_fast(s_range<T>& range, int32_t n, const T* v) {
   typedef T t_lanes __attribute__((vector_size(32)));
   typedef std::conditional_t<sizeof(T) == 4, int32_t, int64_t> t_bits __attribute__((vector_size(32)));
   constexpr int width = sizeof(t_lanes) / sizeof(T), rows = 4;  // rows do not wait for each other
   if (n < width * rows) return false;
   const t_bits negative_zero = t_bits(-t_lanes{});
   t_lanes low[rows], high[rows];
-  std::fill_n(low, rows, t_lanes{} + v[0]);
-  std::fill_n(high, rows, low[0]);
+  std::fill_n(low, rows, t_lanes{} + range.min);
+  std::fill_n(high, rows, t_lanes{} + range.max);
   t_bits special{};
-  for (int64_t i = 0; i < n; i += width * rows) {
+  for (int32_t i = 0; i < n; i += width * rows) {
     const T* const from = v + std::min(i, n - width * rows);  // the last ones may take part twice
 #pragma GCC unroll 4
     for (int k = 0; k < rows; ++k) {
@@ -112,45 +113,35 @@ bool find_plain(const T* v, int64_t n, s_range<T>& range) {
       std::memcpy(&x, from + k * width, sizeof x);
       low[k] = x < low[k] ? x : low[k];
       high[k] = x > high[k] ? x : high[k];
-      special |= (x != x) | (t_bits(x) == negative_zero);
+      special |= t_bits(x) == negative_zero;
     }
   }
   int any = 0;
-  range = {low[0][0], high[0][0]};
-  for (int k = 0; k < width; ++k) {
-    any |= special[k] != 0;
+  for (int k = 0; k < width; ++k) any |= special[k] != 0;
+  if (any) return false;
+  for (int k = 0; k < width; ++k)
     for (int r = 0; r < rows; ++r) range = {std::min(range.min, low[r][k]), std::max(range.max, high[r][k])};
-  }
-  return !any;
+  return true;
 }
 
-// Takes the elements after the first in pairs, which saves a comparison. Which element of a pair with a NaN takes part
-// is visible in the results.
+// The extremes without their places. Blocks begin like those of search().
 template <class T>
-s_range<T> search_pairs(int32_t n, const T* v) {
-  const auto add = [](s_range<T>& r, T low, T high) {
-    if (r.min > low) r.min = low;
-    if (high > r.max) r.max = high;
-  };
-  const int32_t pairs = (n - 1) / 2;
-  std::vector<s_range<T>> found(pairs / block + 1, {v[0], v[0]});
-  run_blocks(pairs, block, parallel_from / 2, [&](int32_t number, int32_t first, int32_t count) {
-    s_range<T> r = found[number];
-    if constexpr (std::is_floating_point_v<T>) {
-      s_range<T> plain;
-      bool is_plain = false;
-      run_vectors([&] { is_plain = find_plain(v + 1 + 2 * int64_t(first), 2 * int64_t(count), plain); });
-      if (is_plain) return add(found[number], plain.min, plain.max);
-    }
-    for (const T *p = v + 1 + 2 * int64_t(first), *end = p + 2 * int64_t(count); p != end; p += 2) {
-      const bool rises = p[1] > p[0];
-      add(r, rises ? p[0] : p[1], rises ? p[1] : p[0]);
-    }
-    found[number] = r;
+s_range<T> search_range(int32_t n, const T* v) {
+  std::vector<s_range<T>> found((n - 1) / block + 1, {v[0], v[0]});
+  run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t count) {
+    run_vectors([&] {
+      if constexpr (std::is_floating_point_v<T>)
+        if (widen_fast(found[number], count, v + first)) return;
+      T low = v[0], high = v[0];
+      for (int32_t i = first, end = first + count; i < end; ++i) {
+        low = std::min(low, v[i]);
+        high = std::max(high, v[i]);
+      }
+      found[number] = {low, high};
+    });
   });
   s_range<T> all = found[0];
-  for (const s_range<T>& r : found) add(all, r.min, r.max);
-  if (n % 2 == 0) add(all, v[n - 1], v[n - 1]);
+  for (const s_range<T>& r : found) all = {std::min(all.min, r.min), std::max(all.max, r.max)};
   return all;
 }
 
@@ -206,7 +197,7 @@ s_range<T> minmax(int32_t n, const T* v, bool skip_nan) {
     const auto e = search<T, true>(n, v);
     return {e.min, e.max};
   }
-  return search_pairs(n, v);
+  return search_range(n, v);
 }
 template s_range<double> minmax(int32_t, const double*, bool);
 
@@ -225,11 +216,17 @@ void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, 
         return find_extremes<T, true>(value, min, max, min_place, max_place, dim);
       }
       if (dim || min_place || max_place) return find_extremes<T, false>(value, min, max, min_place, max_place, dim);
-      const s_range<T> range = search_pairs(value->nelem(), value->elems<T>());
+      const s_range<T> range = search_range(value->nelem(), value->elems<T>());
       store(value, range.min, min);
       store(value, range.max, max);
     }
   });
+}
+
+void find_limits(const c_data* value, c_data* min, c_data* max, bool skip_nan) {
+  double first;
+  c_data::cvt(value->type, 0, value->data(), c_data::DOUBLE, 0, &first);
+  minimaxi(value, min, max, nullptr, nullptr, 0, skip_nan || std::isnan(first));
 }
 
 }  // namespace tq

@@ -15,4 +15,8 @@ extern template s_range<double> minmax(int32_t, const double*, bool);
 void minimaxi(const c_data* value, c_data* min, c_data* max, c_data* min_place, c_data* max_place, unsigned dim,
               bool skip_nan);
 
+// The limits of a scale for the numbers of a value. A NaN in front, which would hide the others, counts only if there
+// is nothing else.
+void find_limits(const c_data* value, c_data* min, c_data* max, bool skip_nan);
+
 }  // namespace tq

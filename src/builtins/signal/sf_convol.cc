@@ -161,10 +161,6 @@ void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
   if (array.ndim > 2) throw c_error(err_not_implemented, "N-dim convol");
 }
 
-bool has_fractions(const c_data* v) {
-  return std::ranges::any_of(numbers_of<double>(v), [](double x) { return x != std::trunc(x); });
-}
-
 }  // namespace
 
 void sf_convol(const s_arg& a) {
