@@ -4,6 +4,7 @@
 #include <complex>
 #include <limits>
 #include "builtins/reduce/tq_lines.h"
+#include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
 #include "builtins/tq_holds.h"
 #include "builtins/tq_wide.h"
@@ -14,44 +15,34 @@ TQ_KEYWORDS(sf_convol, bias, center, invalid, missing, nan);
 
 namespace {
 
-// The type of weights and sums.
-template <class T> struct s_sum { using type = T; };
-template <class T> requires std::is_integral_v<T>
-struct s_sum<T> { using type = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>; };
-template <class T> using sum_t = typename s_sum<T>::type;
-
-c_data::e_type sum_type(c_data::e_type t) {
-  if (t == c_data::ULONG64 || t == c_data::LONG64) return c_data::LONG64;
-  return c_data::ms_types[t].is_integer ? c_data::LONG : t;
-}
-
-// Integers wrap.
+// Sums of integers have a type that holds them. Only weights that fill 64 bits can make the widest one wrap.
 template <class K> K add(K a, K b) {
-  if constexpr (std::is_integral_v<K>) return K(std::make_unsigned_t<K>(a) + std::make_unsigned_t<K>(b));
+  if constexpr (std::is_same_v<K, __int128>) return K((unsigned __int128)a + (unsigned __int128)b);
   else return a + b;
 }
 template <class K> K multiply(K a, K b) {
-  if constexpr (std::is_integral_v<K>) return K(std::make_unsigned_t<K>(a) * std::make_unsigned_t<K>(b));
+  if constexpr (std::is_same_v<K, __int128>) return K((unsigned __int128)a * (unsigned __int128)b);
   else return a * b;
 }
-template <class K> K divide(K a, K b) {
-  if constexpr (std::is_integral_v<K>)
-    if (b == -1) return multiply(a, b);  // the quotient of the most negative number would not fit
-  return a / b;
+
+// What a sum becomes, whose fraction integers lose before the bias is added.
+template <class T, class K>
+K scaled(K sum, K scale, K bias) {
+  if constexpr (std::is_integral_v<T> && std::is_floating_point_v<K>) return std::trunc(sum / scale) + bias;
+  else return add(sum / scale, bias);
 }
 
-// Small types end at their limits, so that a sharpened image has no bright dots in its dark places.
+// Integers end at their limits, so that a sharpened image has no bright dots in its dark places.
 template <class T, class K>
 T to_element(K v) {
   using limits = std::numeric_limits<T>;
-  if constexpr (std::is_integral_v<T> && sizeof(T) < 4) return T(std::clamp(v, K(limits::min()), K(limits::max())));
-  else return T(v);
+  if constexpr (!std::is_integral_v<T>) return T(v);
+  else if constexpr (std::is_integral_v<K> && sizeof(K) == sizeof(T)) return T(std::max(v, K(limits::min())));
+  else return T(std::clamp(v, K(limits::min()), K(limits::max())));
 }
 
-template <class T>
+template <class T, class K>
 struct s_convolution {
-  using K = sum_t<T>;
-
   bool center, skips_invalid, skips_nan;
   int32_t nx, ny, kx, ky;
   const T* from;
@@ -64,6 +55,7 @@ struct s_convolution {
 
 private:
   static constexpr int block = 128;  // results that are computed together
+  static constexpr bool is_complex = !std::is_arithmetic_v<T>;
 
   bool skips() const { return skips_invalid || skips_nan; }
   bool counts(const T& v) const { return !(skips_invalid && v == invalid) && !(skips_nan && !is_finite(v)); }
@@ -74,15 +66,15 @@ private:
 };
 
 // The element that weight (jx, jy) meets in the window of x: from the first one on, or back from x.
-template <class T>
-const T* s_convolution<T>::partner(const T* x, int32_t jx, int32_t jy) const {
+template <class T, class K>
+const T* s_convolution<T, K>::partner(const T* x, int32_t jx, int32_t jy) const {
   if (center) return x + (int64_t(jy) - ky / 2) * nx + jx - kx / 2;
   return x - int64_t(jy) * nx - jx;
 }
 
 // Centred windows join four products of a row before they are added to the sum.
-template <class T>
-void s_convolution<T>::sum_all(const T* x, int n, T* y) const {
+template <class T, class K>
+void s_convolution<T, K>::sum_all(const T* x, int n, T* y) const {
   K sum[block] = {};
   const K* w = weights;
   for (int32_t jy = 0; jy < ky; ++jy) {
@@ -101,14 +93,14 @@ void s_convolution<T>::sum_all(const T* x, int n, T* y) const {
       for (int i = 0; i < n; ++i) sum[i] = add(sum[i], multiply(a, K(v[i])));
     }
   }
-  if (scale == K(1) && std::is_arithmetic_v<K>)
+  if (scale == K(1) && !is_complex)
     for (int i = 0; i < n; ++i) y[i] = to_element<T>(add(sum[i], bias));
   else
-    for (int i = 0; i < n; ++i) y[i] = to_element<T>(add(divide(sum[i], scale), bias));
+    for (int i = 0; i < n; ++i) y[i] = to_element<T>(scaled<T>(sum[i], scale, bias));
 }
 
-template <class T>
-void s_convolution<T>::sum_valid(const T* x, int n, T* y) const {
+template <class T, class K>
+void s_convolution<T, K>::sum_valid(const T* x, int n, T* y) const {
   K sum[block] = {};
   uint8_t any[block] = {};
   const K* w = weights;
@@ -122,12 +114,14 @@ void s_convolution<T>::sum_valid(const T* x, int n, T* y) const {
           any[i] = 1;
         }
     }
-  for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(add(divide(sum[i], scale), bias)) : missing;
+  for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(scaled<T>(sum[i], scale, bias)) : missing;
 }
 
-template <class T>
-void s_convolution<T>::run_row(int32_t y) const {
-  const T edge = skips() ? T(bias) : to_element<T>(bias);
+template <class T, class K>
+void s_convolution<T, K>::run_row(int32_t y) const {
+  T edge = to_element<T>(bias);
+  if constexpr (std::is_integral_v<T>)
+    if (skips()) edge = T(int64_t(bias));
   const int32_t above = center ? ky / 2 : ky - 1, left = center ? kx / 2 : kx - 1;
   T* const row = to + int64_t(y) * nx;
   if (y < above || y > above + ny - ky) {
@@ -144,8 +138,8 @@ void s_convolution<T>::run_row(int32_t y) const {
   }
 }
 
-template <class T>
-void s_convolution<T>::run() const {
+template <class T, class K>
+void s_convolution<T, K>::run() const {
   const int64_t work = int64_t(nx) * kx * ky;  // of a row
   run_blocks(ny, int32_t(1 + 100000 / work), int32_t(2 + 400000 / work), [&](int32_t, int32_t first, int32_t count) {
     run_vectors([&] {
@@ -161,6 +155,16 @@ void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
   if (array.ndim > 2) throw c_error(err_not_implemented, "N-dim convol");
 }
 
+// What no number can exceed on the way to the results of an array of integers.
+double find_limit(const c_data* array, const std::vector<int64_t>& weights, int64_t scale, int64_t bias) {
+  c_data ends[2];
+  minimaxi(array, &ends[0], &ends[1], nullptr, nullptr, 0, false);
+  const double largest = std::max(std::abs(numbers_of<double>(&ends[0])[0]), std::abs(numbers_of<double>(&ends[1])[0]));
+  double sum = std::abs(double(bias));
+  for (int64_t w : weights) sum += std::abs(double(w)) * largest;
+  return std::max(sum, std::abs(double(scale)));
+}
+
 }  // namespace
 
 void sf_convol(const s_arg& a) {
@@ -169,7 +173,7 @@ void sf_convol(const s_arg& a) {
     a.args[i]->check_array(s_arg::pos(i));
     a.args[i]->check_num(s_arg::pos(i));
   }
-  const c_data::e_type t = array->type, k = sum_type(t);
+  const c_data::e_type t = array->type, k = c_data::ms_types[t].is_integer ? c_data::LONG64 : t;
   c_data scale, bias, invalid, missing;
   if (a.count > 2) scalar_as(a.args[2], s_arg::pos(2), k, scale);
   const c_data* const center = a.key(k_center);
@@ -183,8 +187,6 @@ void sf_convol(const s_arg& a) {
   if (a.key(k_bias)) scalar_as(a.key(k_bias), s_arg::key_pos(k_bias), k, bias);
   const c_array_desc &d = *array->desc, &kd = *kernel->desc;
   check_kernel(d, kd);
-  c_auto_mem<1> memory;
-  const void* const weights = arg_same(kernel->type, kernel, k, c_data::ms_types[k].size, memory);
 
   // Such a kernel often becomes 0 altogether, and so does the image.
   if (c_data::ms_types[t].is_integer && (has_fractions(kernel) || (a.count > 2 && has_fractions(a.args[2]))))
@@ -194,20 +196,37 @@ void sf_convol(const s_arg& a) {
   with_type(t, [&](auto e) {
     using T = decltype(e);
     if constexpr (!std::is_same_v<T, std::string>) {
-      using K = sum_t<T>;
-      s_convolution<T> c{is_centered, skips_invalid, a.key_set(k_nan)};
-      c.nx = d.extent(0);
-      c.ny = d.ndim > 1 ? d.extent(1) : 1;
-      c.kx = kd.extent(0);
-      c.ky = kd.ndim > 1 ? kd.extent(1) : 1;
-      c.from = array->elems<T>();
-      c.weights = static_cast<const K*>(weights);
-      c.to = a.result->elems<T>();
-      c.invalid = *invalid.elems<T>();  // cells without a value hold zero
-      c.missing = *missing.elems<T>();
-      c.scale = *scale.elems<K>() == K(0) ? K(1) : *scale.elems<K>();
-      c.bias = *bias.elems<K>();
-      c.run();
+      using K = std::conditional_t<std::is_integral_v<T>, int64_t, T>;
+      const std::vector<K> weights = numbers_of<K>(kernel);
+      const K divisor = *scale.elems<K>() == K(0) ? K(1) : *scale.elems<K>();  // cells without a value hold zero
+      const auto run = [&]<class S>(S) {
+        const std::vector<S> w(weights.begin(), weights.end());
+        s_convolution<T, S> c{is_centered, skips_invalid, a.key_set(k_nan)};
+        c.nx = d.extent(0);
+        c.ny = d.ndim > 1 ? d.extent(1) : 1;
+        c.kx = kd.extent(0);
+        c.ky = kd.ndim > 1 ? kd.extent(1) : 1;
+        c.from = array->elems<T>();
+        c.weights = w.data();
+        c.to = a.result->elems<T>();
+        c.invalid = *invalid.elems<T>();
+        c.missing = *missing.elems<T>();
+        c.scale = S(divisor);
+        c.bias = S(*bias.elems<K>());
+        c.run();
+      };
+      if constexpr (std::is_integral_v<T>) {
+        const double limit = find_limit(array, weights, divisor, *bias.elems<K>());
+        if constexpr (sizeof(T) == 8) {
+          if (limit < 0x1p62) return run(int64_t());
+        } else {
+          if (limit < 0x1p31) return run(int32_t());
+          if (limit < 0x1p53) return run(double());  // exact, and faster than longer integers
+        }
+        run(__int128());
+      } else {
+        run(T());
+      }
     }
   });
 }
