@@ -24,10 +24,13 @@ struct s_interpolation {
   double cubic;       // parameter of the kernel; above 0 for linear interpolation
   bool grid;          // all combinations of coordinates
   c_data missing;     // undefined where the ends of the array go on for ever
-  bool has_nan;       // the array can hold NaN, which coordinates that are no numbers then give
 
   e_region region(int k, double x) const;
-  bool is_unknown(double x) const { return has_nan && std::isnan(x); }
+  bool is_missing(int k, double x) const;
+  template <bool is_cubic>
+  [[gnu::always_inline]] s_taps taps_at(int k, double x) const {
+    return taps<is_cubic>(c[k].axis, region(k, x), x, cubic);
+  }
   int64_t work() const { return (cubic > 0 ? 6 : 20) * (grid ? int64_t(c[0].count) * (n > 2 ? c[1].count : 1) : 1); }
 };
 
@@ -39,42 +42,40 @@ e_region s_interpolation::region(int k, double x) const {
   return x < count - 1 ? inside : last_sample;
 }
 
-template <bool cubic>
-[[gnu::always_inline]] inline s_taps taps_at(const s_interpolation& p, int k, e_region r, double x) {
-  const s_sample_axis& axis = p.c[k].axis;
-  const int64_t last = (axis.n - 1) * axis.stride;
-  if (r == beyond && p.is_unknown(x)) return {4, {last, last, last, last}, {x, x, x, x}};
-  return taps<cubic>(axis, r, x, p.cubic);
+// A vector goes on up to its length, other arrays end at the last sample.
+bool s_interpolation::is_missing(int k, double x) const {
+  if (!missing.is_defined()) return false;
+  if (n > 1) return !c[k].axis.covers(x);
+  const e_region r = region(k, x);
+  return r == below || r == beyond;
 }
 
 template <bool cubic, class T>
 void interpolate1(const s_interpolation& p, double x, const T* from, T* to) {
-  const e_region r = p.region(0, x);
-  if (p.missing.is_defined() && (r == below || r == beyond)) std::fill_n(to, p.block, *p.missing.elems<T>());
-  else sample<cubic>(from, taps_at<cubic>(p, 0, r, x), {1, {0}, {1}}, to, p.block);
+  if (p.is_missing(0, x)) std::fill_n(to, p.block, *p.missing.elems<T>());
+  else sample<cubic>(from, p.taps_at<cubic>(0, x), {1, {0}, {1}}, to, p.block);
 }
 
 template <bool cubic, class T>
-void interpolate2(const s_interpolation& p, double x, e_region ry, const s_taps& y, const T* from, T* to) {
-  const e_region rx = p.region(0, x);
-  if (p.missing.is_defined() && (rx != inside || ry != inside)) std::fill_n(to, p.block, *p.missing.elems<T>());
-  else sample<cubic>(from, taps_at<cubic>(p, 0, rx, x), y, to, p.block);
+void interpolate2(const s_interpolation& p, double x, bool no_y, const s_taps& y, const T* from, T* to) {
+  if (no_y || p.is_missing(0, x)) std::fill_n(to, p.block, *p.missing.elems<T>());
+  else sample<cubic>(from, p.taps_at<cubic>(0, x), y, to, p.block);
 }
 
 // In three dimensions every value is the sum of eight: at an end the same sample counts by halves.
 struct s_pair {
-  bool is_inside;
+  bool is_missing;
   int64_t at, step;
   double weight[2];
 
   s_pair(const s_interpolation& p, int k, double x) {
     const s_sample_axis& axis = p.c[k].axis;
     const e_region r = p.region(k, x);
-    is_inside = r == inside;
-    const int32_t i = is_inside ? int32_t(x) : r == below ? 0 : axis.n - 1;
-    const double f = is_inside ? x - i : p.is_unknown(x) ? x : 0.5;
+    is_missing = p.is_missing(k, x);
+    const int32_t i = r == inside ? int32_t(x) : r == below ? 0 : axis.n - 1;
+    const double f = r == inside ? x - i : std::isnan(x) ? x : 0.5;
     at = i * axis.stride;
-    step = is_inside ? axis.stride : 0;
+    step = r == inside ? axis.stride : 0;
     weight[0] = 1 - f;
     weight[1] = f;
   }
@@ -83,7 +84,7 @@ struct s_pair {
 template <class T>
 void interpolate3(const s_interpolation& p, const s_pair& x, const s_pair& y, const s_pair& z, const T* from, T* to) {
   using A = weighted_t<T>;
-  if (p.missing.is_defined() && !(x.is_inside && y.is_inside && z.is_inside)) {
+  if (x.is_missing || y.is_missing || z.is_missing) {
     std::fill_n(to, p.block, *p.missing.elems<T>());
     return;
   }
@@ -97,7 +98,7 @@ void interpolate3(const s_interpolation& p, const s_pair& x, const s_pair& y, co
   for (int64_t e = 0; e < p.block; ++e) {
     A sum = A(from[at[0] + e]) * weight[0];
     for (int k = 1; k < 8; ++k) sum += A(from[at[k] + e]) * weight[k];
-    to[e] = to_sample<false, T>(sum);
+    to[e] = to_sample<T>(sum);
   }
 }
 
@@ -109,10 +110,10 @@ void interpolate_part(const s_interpolation& p, int32_t k, const T* from, T* to)
   const double* const xs = p.grid ? x.values : x.values + k;
   if (p.n == 1) return interpolate1<cubic>(p, x.values[k], from, to + k * p.block);
   if (p.n == 2) {
-    const e_region ry = p.region(1, y.values[k]);
-    const s_taps ty = taps_at<cubic>(p, 1, ry, y.values[k]);
+    const bool no_y = p.is_missing(1, y.values[k]);
+    const s_taps ty = p.taps_at<cubic>(1, y.values[k]);
     to += int64_t(k) * nx * p.block;
-    for (int32_t i = 0; i < nx; ++i, to += p.block) interpolate2<cubic>(p, xs[i], ry, ty, from, to);
+    for (int32_t i = 0; i < nx; ++i, to += p.block) interpolate2<cubic>(p, xs[i], no_y, ty, from, to);
     return;
   }
   const s_pair pz(p, 2, z.values[k]);
@@ -177,7 +178,6 @@ void sf_interpolate(const s_arg& a) {
     if (k && !p.grid && p.c[k].count != p.c[k - 1].count) throw c_error(err_size_mismatch, s_arg::pos(k + 1));
   }
   p.block = p.c[0].axis.stride;
-  p.has_nan = !c_data::ms_types[array->type].is_integer;
 
   const std::vector<int32_t> extents = result_extents(a, p);
   if (extents.empty()) a.result->create_scalar(array->type);

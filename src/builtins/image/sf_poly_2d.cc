@@ -49,11 +49,23 @@ double polynomial(const C* p, int32_t n, double x, double y) {
   return sum;
 }
 
-// The first pixel begins at -1, since places are cut to whole ones. What is no number lies beyond.
+// The nearest pixel is that at the place cut to a whole one, so that the first pixel begins at -1. What is no number
+// lies beyond.
 e_region region(const s_sample_axis& axis, double x) {
   if (!(x < axis.n)) return beyond;
   if (x <= -1) return below;
   return std::max(x, 0.0) < axis.n - 1 ? inside : last_sample;
+}
+
+// Rounded coefficients put pixels of the edge a little outside, which doesn't count.
+template <bool cubic, class T>
+T blended_pixel(const s_warp& w, const T* from, double x, double y) {
+  constexpr double slack = 0.001;
+  if (w.missing.is_defined() && !(w.x.covers(x, slack) && w.y.covers(y, slack))) return *w.missing.elems<T>();
+  const e_region rx = x < 0 ? below : region(w.x, x), ry = y < 0 ? below : region(w.y, y);
+  T v;
+  sample<cubic>(from, taps<cubic>(w.x, rx, x, w.cubic), taps<cubic>(w.y, ry, y, w.cubic), &v, 1);
+  return v;
 }
 
 template <class T>
@@ -61,19 +73,11 @@ T nearest_pixel(const s_warp& w, const T* from, double x, double y) {
   const e_region rx = region(w.x, x), ry = region(w.y, y);
   if (w.missing.is_defined() && (rx == below || rx == beyond || ry == below || ry == beyond))
     return *w.missing.elems<T>();
+  if (std::isnan(x) || std::isnan(y)) return blended_pixel<false, T>(w, from, x, y);
   const auto at = [](const s_sample_axis& axis, e_region r, double v) {
     return (r == below ? 0 : r == inside ? int32_t(v) : axis.n - 1) * axis.stride;
   };
   return from[at(w.x, rx, x) + at(w.y, ry, y)];
-}
-
-template <bool cubic, class T>
-T blended_pixel(const s_warp& w, const T* from, double x, double y) {
-  const e_region rx = region(w.x, x), ry = region(w.y, y);
-  if (w.missing.is_defined() && (rx != inside || ry != inside)) return *w.missing.elems<T>();
-  T v;
-  sample<cubic>(from, taps<cubic>(w.x, rx, x, w.cubic), taps<cubic>(w.y, ry, y, w.cubic), &v, 1);
-  return v;
 }
 
 template <class C, class T>

@@ -26,6 +26,9 @@ struct s_taps {
 struct s_sample_axis {
   int32_t n;       // samples
   int64_t stride;  // elements between them
+
+  // From the first to the last sample, or by `slack` beyond them.
+  bool covers(double x, double slack = 0) const { return x >= -slack && x <= n - 1 + slack; }
 };
 
 // The keyword CUBIC: the parameter of the kernel, from -1 to 0. Without it 1.
@@ -60,9 +63,11 @@ template <bool cubic>
           {i ? at - axis.stride : at, at, next, i + 2 < axis.n ? next + axis.stride : next},
           {far_weight(a, 1 + t), near_weight(a, t), near_weight(a, d), far_weight(a, 1 + d)}};
 }
+// A coordinate that is no number lies beyond and has no value.
 template <bool cubic>
 [[gnu::always_inline]] inline s_taps taps(const s_sample_axis& axis, e_region region, double x, double a) {
   if (region == inside) return taps_inside<cubic>(axis, x, int32_t(x), a);
+  if (std::isnan(x)) return {4, {}, {x, x, x, x}};
   return {1, {region == below ? 0 : (axis.n - 1) * axis.stride}, {1}};
 }
 
@@ -74,16 +79,17 @@ template <class T> using weighted_t = typename s_weighted<T>::type;
 // or they would be cut to the integer below.
 inline double settled(double v) { return std::fabs(v) < 0x1p46 ? v * (1 + 0x1p-47) : v; }
 
-// The cubic kernel overshoots beside steep edges. There integers end at their limits: wrapped around, they would be
-// black dots in a white place, and white ones in a black place.
-template <bool cubic, class T>
+// Sums can lie beyond a type: the cubic kernel overshoots beside steep edges, and doubles round the limits of 64 bits
+// up. There integers end at their limits: wrapped around, they would be black dots in a white place, and white ones in
+// a black place. What is no number becomes 0.
+template <class T>
 T to_sample(const weighted_t<T>& v) {
   if constexpr (std::is_integral_v<T>) {
     using limits = std::numeric_limits<T>;
     const double whole = settled(v);
-    if constexpr (!cubic) return real_to_int<T>(whole);
     if (whole >= std::ldexp(1.0, limits::digits)) return limits::max();
-    return real_to_int<T>(std::max(whole, double(limits::min())));
+    if (whole > double(limits::min())) return real_to_int<T>(whole);
+    return std::isnan(whole) ? 0 : limits::min();
   } else {
     return T(v);
   }
@@ -133,12 +139,12 @@ template <bool cubic, class T>
   } else if (x.count > 1 && y.count > 1) {
     if constexpr (cubic && std::is_arithmetic_v<T>)
       if (n == 1 && x.at[3] - x.at[0] == 3) {
-        *to = to_sample<cubic, T>(weigh_rows(from, x, y));
+        *to = to_sample<T>(weigh_rows(from, x, y));
         return;
       }
-    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<cubic, T>(weigh<cubic, true>(from + e, x, y));
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, true>(from + e, x, y));
   } else {
-    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<cubic, T>(weigh<cubic, false>(from + e, x, y));
+    for (int64_t e = 0; e < n; ++e) to[e] = to_sample<T>(weigh<cubic, false>(from + e, x, y));
   }
 }
 
