@@ -207,33 +207,40 @@ void c_smooth<W>::run_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int
 }
 
 // Where nothing is subtracted, elements come in blocks as long as the window. A window is the end of one block, whose
-// sums are taken from behind, and the beginning of the next.
+// sums are taken from behind, and the beginning of the next. Both sums of a block are taken at once, since each
+// addition waits for the one before it.
 template <class W>
 template <int n, class C>
 void c_smooth<W>::join_rows(const C* columns, T* to, int32_t begin, int32_t end) const {
   const int32_t nx = m_box.nx, width = m_box.wx, h = width / 2;
-  std::vector<W> ends(std::min(width, end - begin) * size_t(n));
+  const auto column = [&](int32_t x) { return columns + std::clamp(x, 0, nx - 1); };
+  std::vector<W> ends(std::min(width, end - begin) * size_t(n)), next_ends(width < end - begin ? ends.size() : 0);
+  W first[n];
+  for (int32_t k = width; k-- > 0;) {
+    const C* const c = column(begin - h + k);
+    for (int r = 0; r < n; ++r) {
+      first[r].add(c[r * int64_t(nx)]);
+      if (k < end - begin) ends[size_t(k) * n + r] = first[r];
+    }
+  }
   for (; begin < end; begin += width) {
     const int32_t count = std::min(width, end - begin);
-    W w[n], next[n];
-    for (int32_t k = width; k-- > 0;) {
-      const C* const column = columns + std::clamp(begin - h + k, 0, nx - 1);
-#pragma GCC unroll 4
-      for (int r = 0; r < n; ++r) {
-        w[r].add(column[r * int64_t(nx)]);
-        if (k < count) ends[size_t(k) * n + r] = w[r];
-      }
-    }
+    const bool is_last = begin + count == end;
+    W next[n], back[n];
     for (int32_t k = 0; k < count; ++k) {
-      const C* const enters = columns + std::min(begin + k + h + 1, nx - 1);
+      const C *const enters = column(begin + h + 1 + k), *const behind = column(begin + h + width - k);
 #pragma GCC unroll 4
       for (int r = 0; r < n; ++r) {
         W sum = ends[size_t(k) * n + r];
         sum.add(next[r]);
         to[r * int64_t(nx) + begin + k] = mean(sum);
         next[r].add(enters[r * int64_t(nx)]);
+        if (is_last) continue;
+        back[r].add(behind[r * int64_t(nx)]);
+        next_ends[size_t(width - 1 - k) * n + r] = back[r];
       }
     }
+    ends.swap(next_ends);
   }
 }
 
