@@ -16,7 +16,7 @@ public:
   explicit c_compiler(c_session* session);
   ~c_compiler();
 
-  // Lines come from the input on top. Calls are paired; do_compile leaves the stack as it found it.
+  // Lines come from the input on top. Calls are paired; compiling leaves the stack as it found it.
   void push_input(const std::string& text, c_input::e_input kind, e_mode mode);
   void pop_input();
   c_input* input() const;

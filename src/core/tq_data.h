@@ -81,9 +81,9 @@ public:
   enum e_access : uint8_t { FIXED_TYPE = 1, FIXED_SIZE = 2, READ_ONLY = 4, SYSVAR = 8 };
   // Where the cell lives; a property of its storage. The first seven are also operand kinds of compiled code.
   enum e_segment : uint8_t {
-    seg_local = 0, seg_aux = 1, seg_reg = 2, seg_alu = 3, seg_var = 4, seg_parent = 5, seg_const = 6, seg_temp = 7,
-    seg_ptr = 8, seg_obj = 9, seg_freed = 10, seg_sysvar = 11, seg_link1 = 12, seg_link2 = 13, seg_module = 14,
-    seg_common = 15
+    seg_local = 0, seg_aux = 1, seg_temp_block = 2, seg_register = 3, seg_var = 4, seg_parent = 5, seg_const = 6,
+    seg_temp = 7, seg_ptr = 8, seg_obj = 9, seg_freed = 10, seg_sysvar = 11, seg_link1 = 12, seg_link2 = 13,
+    seg_module = 14, seg_common = 15
   };
   // Kinds of references (in `kind`): a cell by its address, the same within brackets, whose level is the value, or a
   // heap variable by its id.

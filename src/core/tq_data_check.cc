@@ -166,8 +166,8 @@ static int check_value(const c_data* v) {
   if (v->flags & d::ASSOC) return v->flags == (d::ASSOC | d::UNDEF) ? 0 : 2;
   if (v->is_meta()) return 455;
   const bool owner = v->flags == (d::SCALAR | d::ALLOC) || v->flags == (d::ARRAY | d::ALLOC);
-  if (v->segment == d::seg_alu && v->flags != d::SCALAR && v->flags != d::ARRAY && !owner) return 33;
-  if (v->segment != d::seg_alu && v->flags != d::SCALAR && !owner) return 3;
+  if (v->segment == d::seg_register && v->flags != d::SCALAR && v->flags != d::ARRAY && !owner) return 33;
+  if (v->segment != d::seg_register && v->flags != d::SCALAR && !owner) return 3;
   if (v->kind && v->type != d::STRUCT && v->type != d::OBJREF) return 44;
   if (!v->is_array()) return v->desc ? 454 : 0;
   if (v->type != d::STRING && reinterpret_cast<uintptr_t>(v->value.mem.ptr) % 16) return 4;

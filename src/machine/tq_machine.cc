@@ -27,8 +27,8 @@ c_machine::~c_machine() {
 c_machine::s_state::s_state(c_machine* machine)
     : machine(machine), session(machine->session), except(session->get_sysvar("EXCEPT")) {
   for (c_data& c : constants) c.segment = c_data::seg_aux;
-  for (c_data& c : temporaries) c.segment = c_data::seg_reg;
-  for (c_data& c : registers) c.segment = c_data::seg_alu;
+  for (c_data& c : temporaries) c.segment = c_data::seg_temp_block;
+  for (c_data& c : registers) c.segment = c_data::seg_register;
   constants[1].set_i4(0);
   const int32_t one = 1;
   for (int t = c_data::BYTE; t <= c_data::DCOMPLEX; ++t) {

@@ -73,8 +73,8 @@ std::string c_machine::get_data_name(const c_data* v, int with_block, const c_ex
   switch (v->segment) {
     case c_data::seg_local: return "<unknown>";
     case c_data::seg_aux: return "(aux)";
-    case c_data::seg_reg: return "(reg)";
-    case c_data::seg_alu: return "(alu)";
+    case c_data::seg_temp_block: return "(reg)";
+    case c_data::seg_register: return "(alu)";
     case c_data::seg_const:
     case c_data::seg_temp: return "<expr>";
     case c_data::seg_ptr: return "(ptr)";

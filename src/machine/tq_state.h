@@ -187,7 +187,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   std::set<std::pair<const void*, std::string>> warnings;  // that this run has given, by the places in its code
   std::set<std::pair<int, std::string>> absent_methods;  // by kind and full name: no file has them in this run
 
-  int profile = 0;  // bits of profile_kinds
+  int profile = 0;  // bits of these kinds
   enum { profile_system = 1, profile_modules = 2, profile_lines = 4 };
   std::vector<s_times> times;  // by activation
 
