@@ -1,6 +1,7 @@
 // Blocks of operations that the compiler has grouped because registers link them. Those of an expression on arrays
 // become one chain, whose intermediate results never exist as a whole.
 #include <algorithm>
+#include <iterator>
 #include "alu/tq_alu.h"
 #include "machine/tq_code.h"
 #include "machine/tq_machine.h"
@@ -9,15 +10,17 @@ namespace tq {
 
 using namespace alu;
 
-// By opcode.
-static const s_bin_op* const binary_ops[] = {&bin_add, &bin_sub, &bin_mul, &bin_div,     &bin_mod,    &bin_pow,
-                                             &bin_min, &bin_max, &bin_eq,  &bin_ne,      &bin_ge,     &bin_gt,
-                                             &bin_le,  &bin_lt,  &bin_bit_and, &bin_bit_or, &bin_bit_xor};
-static const t_una_table* const unary_ops[] = {&una_neg, &una_bit_not, &una_log_not, &una_abs,  &una_alog, &una_alog10,
-                                               &una_cos, &una_exp,     &una_sin,     &una_sqrt, &una_tan};
+// By opcode; behind these stand three of each kind that blocks don't hold.
+#define X(name) &bin_##name,
+static const s_bin_op* const binary_ops[] = {TQ_BINARY_OPS(X)};
+#undef X
+#define X(name) &una_##name,
+static const t_una_table* const unary_ops[] = {TQ_UNARY_OPS(X)};
+#undef X
+static_assert(std::size(binary_ops) == op_neg + 3 && std::size(unary_ops) == op_land - op_neg + 3);
 
 static bool is_binary(const s_alu_op& op) { return op.opcode < op_neg; }
-static bool is_register(const c_data* v) { return v->segment == c_data::seg_alu; }
+static bool is_register(const c_data* v) { return v->segment == c_data::seg_register; }
 static bool reads(const s_alu_op& op, const c_data* v) { return op.left == v || (is_binary(op) && op.right == v); }
 
 static bool has_numbers(const s_alu_op& op) {

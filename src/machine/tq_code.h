@@ -222,7 +222,7 @@ public:
   virtual void do_key(size_t at) {}           // name id of a keyword
   virtual void do_label(size_t at, size_t op) {}
   virtual void do_var(size_t at) {}           // operand unit
-  virtual void do_routine(size_t at, int opcode) {}  // routine id of opcodes 55 to 58
+  virtual void do_routine(size_t at, int opcode) {}  // routine id of op_call_sys_fun and the three behind it
   // Walks one instruction and returns its length.
   size_t walk(const arch::t_pcode* code, size_t at);
 };

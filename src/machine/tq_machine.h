@@ -48,11 +48,11 @@ struct s_alu_op {
   c_data* result;
 };
 
-// Binary operators, by the names of their opcodes; then three that have no opcode.
+// Binary operators in the order of their opcodes, then those that fused blocks don't hold.
 #define TQ_BINARY_OPS(X) \
   X(add) X(sub) X(mul) X(div) X(mod) X(pow) X(min) X(max) X(eq) X(ne) X(ge) X(gt) X(le) X(lt) \
   X(bit_and) X(bit_or) X(bit_xor) X(log_and) X(log_or) X(shift)
-// Unary operators in the order of their opcodes (17 to 27), then those that only functions use.
+// Unary operators in the order of their opcodes, then those that only functions use.
 #define TQ_UNARY_OPS(X) \
   X(neg) X(bit_not) X(log_not) X(abs) X(alog) X(alog10) X(cos) X(exp) X(sin) X(sqrt) X(tan) \
   X(conj) X(real_part) X(imaginary)
@@ -207,7 +207,7 @@ public:
   void matmul(c_data* left, c_data* right, c_data* result, int mode);
   void alu_vector(int on);  // SIMD kernels on or off
 
-  // ---- subscripts, tags, structures and brackets (subscript/): opcodes 69 to 111, 120, 123, 141 ----
+  // ---- subscripts, tags, structures and brackets (subscript/) ----
   // ops: cells of the operand units in their order, the trailing one last, none of them followed yet.
   void access_op(const arch::t_rcode* pc, c_data** ops, int n_ops);
   void lhs_sel(c_data* sel, c_data* value);  // stores through a pending selection and consumes it
