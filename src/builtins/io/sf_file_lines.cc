@@ -1,4 +1,6 @@
 // FILE_LINES: the number of lines of text files.
+#include <algorithm>
+
 #include "builtins/io/tq_files.h"
 #include "io/tq_io.h"
 
@@ -18,8 +20,12 @@ static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
 void sf_file_lines(const s_arg& a) {
   const bool as_is = a.key_set(k_noexpand_path);
   const c_data* names = a.args[0];
-  const std::vector<std::string> patterns = texts_arg(a, 0), files = find_files(patterns, as_is);
-  if (files.empty()) throw c_error(err_invalid_size, patterns[0]);
+  std::vector<std::string> files;
+  for (const std::string& name : texts_arg(a, 0)) {
+    std::vector<std::string> found = find_files({name}, as_is);
+    if (found.empty()) found.push_back(name);  // which can't be opened
+    std::ranges::move(found, std::back_inserter(files));
+  }
 
   const int32_t n = int32_t(files.size());
   c_data counted;
