@@ -31,9 +31,6 @@ c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(da
   if (data && code == err_invalid_type) text = c_data::ms_types[data->type].name;
 }
 
-// These are known by their number. The unit that reads from a text has a greater one, of no use to anybody.
-static bool is_file_unit(int number) { return number > 0 && number <= 128; }
-
 // What has no name may be told by the text, which else goes on after the name. A text that the message has no place for
 // follows it.
 const std::string& c_error::format(const std::string& value_name) const {
@@ -49,7 +46,7 @@ const std::string& c_error::format(const std::string& value_name) const {
     // Substituted texts are not scanned again; a character that is no placeholder vanishes with its "%".
     switch (++i < message.size() ? message[i] : 0) {
       case 'd':
-        out += code == err_read_error && is_file_unit(number) ? std::to_string(number) : name;
+        out += name;
         if ((code == err_undefined || (code == err_range && data)) && !value_name.empty()) out += text;
         break;
       case 's': case 'm': out += text; break;

@@ -270,7 +270,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   }
   do {
     if (m) {
-      m->prompt = mode == 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
+      m->prompt = mode >= 2 ? data_prompt : mode == 0 ? "" : continued ? " > " : statement_prompt();
       token_start = token_end = n_characters(m->prompt);  // a mark below stands under the typed text
     } else {
       token_start = token_end = 0;
@@ -281,16 +281,16 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
       if (c_signal::ending) return 0;
       if (!c_signal::sigint) {
         // What follows would stand behind the prompt. The session itself ends the last line of its output.
-        if (m && (mode == 2 || continued || !m->shows_output())) m->end_line();
+        if (m && (mode >= 2 || continued || !m->shows_output())) m->end_line();
         return 0;
       }
       // Ctrl-C drops what was typed, and ends the program or the statement that goes on with it.
       c_signal::clear_interrupt();
-      if (mode == 2 || continued) throw c_error(err_control_c);
+      if (mode >= 2 || continued) throw c_error(err_control_c);
     }
     if (!m && !line_number++) drop_mark(line);
-  } while (skips_line());
-  if (!is_journal_command(line)) c_file_unit::journal_line(mode == 2 ? "; " + line : line);
+  } while (mode != 3 && skips_line());
+  if (!is_journal_command(line)) c_file_unit::journal_line(mode >= 2 ? "; " + line : line);
   return 1;
 }
 

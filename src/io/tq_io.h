@@ -52,7 +52,9 @@ public:
   void clear_buffer();
 
   // text input
-  int read_line(std::string& line, int must);  // 0 at the end, error 9 when *must*
+  // A line as it is, from its beginning; for a number, the console passes over blank lines and comments. 0 at the end,
+  // error 9 when *must*.
+  int read_line(std::string& line, int must, e_space mode = any_char);
   int64_t get_read_pos(char** out, e_space mode);
   void adv_read_pos(int64_t n);
 
@@ -69,6 +71,7 @@ public:
   void drop_line();  // the next read begins with a new line
   void set_transfer_count(c_data* v);  // for TRANSFER_COUNT; null is skipped
   void truncate_file();  // at the current position
+  [[noreturn]] void fail_at_end() const;
 
   int number = 129;
   int swap = 0;  // bytes of elements are reversed on unformatted transfers
@@ -89,6 +92,7 @@ private:
   void check_write() const;
   void check_read() const;
   void check_transfer() const;
+  c_error failure(e_errno code, const std::string& reason = {}) const;
   void start(e_mode kind, std::unique_ptr<c_stream> stream);
   void put(const char* text, size_t n, int wrap);
   void put_raw(const char* text, size_t n);
@@ -100,7 +104,7 @@ private:
   void write_free(int n, c_data** values);
   void write_formatted(int n, c_data** values, c_format* format);
   s_fmt_code* next_write_item(c_format* format, int mode, bool more);
-  s_fmt_code* next_read_item(c_format* format);
+  s_fmt_code* next_read_item(c_format* format, e_space mode);
   template <class T> void read_free(T& v);
   template <class T> void read_field(T& v, c_format* format);
   template <class F> void move_run(int size, int count, F&& f);
@@ -130,7 +134,8 @@ public:
   virtual ~c_input() = default;
   // Up to capacity bytes of the current line, which ends with "\n" and a blank; 0 at the end of the input.
   virtual int read(char* buffer, int capacity);
-  // Reads the next line that holds code into `line`; 0 at the end. Mode 1: a statement, 2: data, with this prompt.
+  // Reads the next line into `line`; 0 at the end. Mode 1: one that holds code, 2: one that holds data, 3: any line;
+  // the latter two with this prompt.
   virtual int read_line(int mode, const std::string& prompt) = 0;
   std::string place() const;  // for error reports: " at file:line"
   int empty();  // whether the line holds nothing to compile; takes the mark off directive lines

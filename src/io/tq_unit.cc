@@ -69,6 +69,8 @@ void c_file_unit::s_stream::reset() {
   if (line.capacity() > 1000) line = std::string();
   line.clear();
   at = 0;
+  last_read = c_data::UNDEFINED;
+  widest = c_data::BYTE;
   held = 0;
   keeps_width = false;
   lost = false;
@@ -194,7 +196,7 @@ void c_file_unit::close() {
   const bool done = m->io->close() && !m->lost;
   m->io = nullptr;
   reset();
-  if (!done) throw c_error(err_write_error, 0, number);
+  if (!done) throw failure(err_write_error);
 }
 
 // ---- positions ----
@@ -203,6 +205,7 @@ void c_file_unit::set_pos(int64_t pos) {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   if (pos < 0) throw c_error(err_range);
   if (m->kind <= std_out || m->kind == gzip_write) throw c_error(err_invalid_operation, 0, number);
+  if (!m->io->flush()) throw failure(err_write_error);
   drop_line();
   column = 0;
   if (!m->io->seek(pos)) throw c_error(err_bad_file, 0, number);
@@ -222,6 +225,7 @@ int c_file_unit::eof() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   switch (m->kind) {
     case file_read: case file_update: case gzip_read: case string_read: {
+      if (m->goes_on()) return 0;
       const bool end = m->io->at_end();
       check_transfer();
       return end;
@@ -233,13 +237,14 @@ int c_file_unit::eof() {
 void c_file_unit::truncate_file() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   if (m->kind != file_update) throw c_error(err_invalid_operation, 0, number);
-  if (!m->io->truncate()) throw c_error(err_write_error, 0, number);
+  if (!m->io->truncate()) throw failure(err_write_error);
+  drop_line();
 }
 
 void c_file_unit::flush() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   if (m->kind <= std_out) throw c_error(err_invalid_operation, 0, number);
-  if (!m->io->flush()) throw c_error(err_write_error, 0, number);
+  if (!m->io->flush()) throw failure(err_write_error);
 }
 
 void c_file_unit::refresh() {
@@ -292,7 +297,8 @@ void c_file_unit::check_write() const {
 
 // The console has no one to tell of a failure but itself.
 void c_file_unit::put_raw(const char* text, size_t n) {
-  if (m->io->write(text, n) < n && number > 0) throw c_error(err_bad_file, 0, number);
+  if (n) drop_line();
+  if (m->io->write(text, n) < n && number > 0) throw failure(err_write_error);
 }
 
 // Begins a new line first when the text does not fit the current one. With `wrap`, line ends inside the text count.
@@ -358,7 +364,7 @@ void c_file_unit::settle() {
   if (m->held) return;
   if (number < 0 && ms_journal) ms_journal->m->io->flush();  // it holds what was shown, however the process ends
   if (m->kind != std_out) return;
-  if (!m->io->flush() && number != -2) throw c_error(err_bad_file, 0, number);
+  if (!m->io->flush() && number != -2) throw failure(err_write_error);
 }
 
 void c_file_unit::write(const std::string& text, int wrap) {
@@ -401,18 +407,29 @@ void c_file_unit::check_read() const {
 void c_file_unit::check_transfer() const {
   if (!m->io->failed()) return;
   check_interrupt();
-  c_error error(err_read_error, 0, number);
-  error.text = name;  // for a unit that has no number
-  throw error;
+  throw failure(err_read_error);
 }
 
-int c_file_unit::read_line(std::string& line, int must) {
+// Files that the system itself has opened have no number.
+c_error c_file_unit::failure(e_errno code, const std::string& reason) const {
+  std::string unit = number <= 128 ? std::to_string(number) : name;
+  if (!reason.empty()) unit += (unit.empty() ? "(" : " (") + reason + ")";
+  return c_error(code, unit);
+}
+
+void c_file_unit::fail_at_end() const {
+  const char* const input = m->kind == std_in ? "input" : m->kind == string_read ? "text" : "file";
+  throw failure(err_read_error, std::string("end of the ") + input);
+}
+
+int c_file_unit::read_line(std::string& line, int must, e_space mode) {
   check_read();
+  drop_line();
   bool found;
   if (m->kind == std_in) {
     // Data typed at the console must not be taken for a statement later.
     c_input& console = *g_session->input;
-    found = console.read_line(2, prompt);
+    found = console.read_line(mode == non_blank ? 2 : 3, prompt);
     line = std::move(console.line);
     console.line.clear();
   } else {
@@ -422,7 +439,7 @@ int c_file_unit::read_line(std::string& line, int must) {
     if (is_first) drop_mark(line);
   }
   if (!found) {
-    if (must) throw c_error(err_read_error, 0, number);
+    if (must) fail_at_end();
     return 0;
   }
   if (!line.empty() && line.back() == '\r') line.pop_back();
@@ -434,10 +451,10 @@ int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
   check_read();
   if (mode == non_blank ? m->is_blank_rest() : !m->remaining()) {
     do {
-      m->at = 0;
-      read_line(m->line, 1);
+      read_line(m->line, 1, mode);
       // An empty line ends the input of numbers, but in compressed files.
-      if (mode == non_blank && m->line.empty() && m->kind != gzip_read) throw c_error(err_read_error, 0, number);
+      if (mode == non_blank && m->line.empty() && m->kind != gzip_read)
+        throw failure(err_read_error, "an empty line ends the input");
     } while (mode == non_blank && m->is_blank_rest());
   }
   *out = m->line.data() + m->at;
@@ -447,7 +464,7 @@ int64_t c_file_unit::get_read_pos(char** out, e_space mode) {
 void c_file_unit::adv_read_pos(int64_t n) {
   if (size_t(n) > m->remaining()) {
     m->at = m->line.size();
-    throw c_error(err_read_error, 0, number);
+    throw failure(err_read_error, "end of the line");
   }
   m->at += n;
 }

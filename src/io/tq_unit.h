@@ -22,12 +22,15 @@ struct c_file_unit::s_stream {
   c_stream* io = nullptr;  // one of these, or standard input
   std::string line;    // being consumed by reads, from `at` on
   size_t at = 0;
+  c_data::e_type last_read = c_data::UNDEFINED;  // the last value's type, where the last read found all its values
+  c_data::e_type widest = c_data::BYTE;  // type of number read so far: integers, then real ones, then complex ones
   int held = 0;        // s_hold
   bool keeps_width = false;
   bool lost = false;   // output failed where nobody could be told
 
   void reset();
   size_t remaining() const { return line.size() - at; }
+  bool goes_on() const;
   bool is_blank_rest() const { return std::all_of(line.begin() + at, line.end(), is_blank); }
 };
 

@@ -8,8 +8,9 @@ namespace tq {
 void c_file_unit::writeu(const void* data, int64_t n) {
   byte_count = 0;
   check_write();
+  if (n > 0) drop_line();
   byte_count = m->io->write(data, n);
-  if (byte_count < n) throw c_error(err_write_error, 0, number);
+  if (byte_count < n) throw failure(err_write_error);
   settle();
 }
 
@@ -17,13 +18,14 @@ int64_t c_file_unit::read_some(void* data, int64_t n) {
   byte_count = 0;
   check_read();
   if (n <= 0) return 0;
+  drop_line();
   byte_count = m->io->read(data, n);
   check_transfer();
   return byte_count;
 }
 
 int64_t c_file_unit::read(void* data, int64_t n) {
-  if (read_some(data, n) < n) throw c_error(err_read_error, 0, number);
+  if (read_some(data, n) < n) fail_at_end();
   return byte_count;
 }
 

@@ -1,5 +1,6 @@
 // Text from a unit into the elements of variables: free format and under a compiled format.
 #include <algorithm>
+#include <cmath>
 
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
@@ -56,18 +57,18 @@ void c_file_unit::read_free(T& v) {
 // ---- under a format ----
 
 // Performs the items up to the next one for data, which is returned. When the format starts over, so does the line.
-s_fmt_code* c_file_unit::next_read_item(c_format* format) {
+s_fmt_code* c_file_unit::next_read_item(c_format* format, e_space mode) {
   s_fmt_code* item = format->next(c_format::revert);
   if (format->reverted) drop_line();
   // "/" ends the line that was begun. Where none was, as at the start of a statement, it passes over a whole one.
   bool is_begun = !m->line.empty() || (transfer_count && !format->reverted);
   const auto pass_over = [&](size_t n) {
-    if (m->line.empty()) read_line(m->line, 1);
+    if (m->line.empty()) read_line(m->line, 1, mode);
     adv_read_pos(int64_t(n));
     is_begun = true;
   };
   const auto end_line = [&] {
-    if (!is_begun) read_line(m->line, 1);
+    if (!is_begun) read_line(m->line, 1, mode);
     drop_line();
     is_begun = false;
   };
@@ -79,20 +80,23 @@ s_fmt_code* c_file_unit::next_read_item(c_format* format) {
     }
   if (item) return item;
   if (!format->repeats_data) throw c_error(err_infinite_format);
-  return next_read_item(format);
+  return next_read_item(format, mode);
 }
 
 template <class T>
 void c_file_unit::read_field(T& v, c_format* format) {
-  s_fmt_code* item = next_read_item(format);
+  // At the console an answer is a text as it is.
+  const bool is_answer = std::is_same_v<T, std::string> && m->kind == std_in;
+  s_fmt_code* item = next_read_item(format, is_answer ? any_char : non_blank);
   // Blank texts are texts, and blank columns of a line that has begun are columns: the next line holds other values.
   const bool is_text = std::is_same_v<T, std::string> && item->code == s_fmt_code::fmt_a;
   const bool is_rest = is_text && item->width <= 0;
   const bool is_column = item->width > 0 && size_t(item->width) <= m->remaining();
   char* text = m->line.data() + m->at;
-  const int64_t left = m->at && (is_text || is_column) ? int64_t(m->remaining())
-                                                       : get_read_pos(&text, is_rest ? any_char : non_blank);
-  if (item->width > left) throw c_error(err_read_error, 0, number);
+  const int64_t left = m->at && (is_text || is_column)
+                           ? int64_t(m->remaining())
+                           : get_read_pos(&text, is_rest || is_answer ? any_char : non_blank);
+  if (item->width > left) throw failure(err_read_error, "end of the line");
   // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
   int64_t n = item->width > 0 ? item->width : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
@@ -105,12 +109,32 @@ void c_file_unit::read_field(T& v, c_format* format) {
   else adv_read_pos(used ? used : left);
 }
 
+// ---- all values ----
+
+// Whether the next read finds a value in the line where the last one has stopped. A remark behind numbers is none, nor
+// is what has been refused.
+bool c_file_unit::s_stream::goes_on() const {
+  if (last_read == c_data::UNDEFINED) return false;
+  if (last_read == c_data::STRING) return !is_blank_rest();
+  const char* const text = line.data() + at;
+  const auto begins_with = [&](auto number) {
+    const char* const end = c_cvt_util::read(text, number);
+    return end != text && (std::isfinite(std::real(number)) || !isalpha(uint8_t(*end)));  // not "information"
+  };
+  if (widest >= c_data::COMPLEX) return begins_with(std::complex<double>());
+  return widest >= c_data::FLOAT ? begins_with(double()) : begins_with(int64_t());
+}
+
 void c_file_unit::read(int n, c_data** values, c_format* format) {
   check_read();
   // What an earlier statement has left of a line counts if there is more than blanks.
   if (m->at && m->is_blank_rest()) drop_line();
+  m->last_read = c_data::UNDEFINED;
+  c_data::e_type last = c_data::UNDEFINED;
   if (format) format->start();
   const auto read_run = [&](c_data::e_type type, void* elements, int count) {
+    last = type;
+    if (type < c_data::STRING && !c_data::ms_types[type].is_integer) m->widest = std::max(m->widest, type);
     with_type(type, [&](auto element) {
       auto* v = static_cast<decltype(element)*>(elements);
       for (int k = 0; k < count; ++k, ++transfer_count) {
@@ -135,6 +159,7 @@ void c_file_unit::read(int n, c_data** values, c_format* format) {
       if (e.flags & c_data_s11n::last) break;
     }
   }
+  m->last_read = last;
   if (!format) return;
   // Behind the last value only "/" counts: the next statement then begins with a new line.
   s_fmt_code* item;

@@ -408,11 +408,12 @@ TEST_F(terminal, history_outlives_its_window) {
   EXPECT_EQ(read_file(folder / "data"), "text\n");
 }
 
-// Each READ takes a line of its own, also after a bad one, and finds the end of the input.
+// Each READ takes a line of its own, also after a bad one, and finds the end of the input. Texts are taken as they are.
 TEST_F(program, data_between_statements) {
-  const s_result r = run({}, "a = 0 & read, a\n\n5 6\nprint, a, get_kbrd()\nkread, a\nx\nread, 'value', a\n7\n"
-                             "print, a\ncopy_lun, 0, -1, /lines, /eof\nthe rest");
-  EXPECT_EQ(r.out, "       5k\n       7\nthe rest\n\n");
+  const s_result r = run({}, "a = 0 & read, a\n\n; b\n5 6\nprint, a, get_kbrd()\nkread, a\nx\nread, 'value', a\n7\n"
+                             "s = strarr(3) & read, s\n\n  \n;c\nprint, a, '[' + s + ']'\n"
+                             "copy_lun, 0, -1, /lines, /eof\n\n; the rest");
+  EXPECT_EQ(r.out, "       5k\n       7 [] [  ] [;c]\n\n; the rest\n\n");
   EXPECT_NE(r.err.find("invalid conversion: x"), std::string::npos) << r.err;
 }
 
@@ -426,6 +427,9 @@ TEST_F(terminal, data_and_keys) {
   EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
   type("read, 'value? ', a\n", "\nvalue? ");
   EXPECT_NE(type("\x04").find("\r\n% Error: READ: read error"), std::string::npos);
+  type("s = 'x' & read, 'name? ', s\n", "\nname? ");
+  type("\n");
+  EXPECT_NE(type("print, '[' + s + ']'\n").find("\r\n[]\r\n"), std::string::npos);
   // What was written before an answer takes no room from the lines below it.
   type("print, 'two ', format='(A,$)' & read, a & print, indgen(10)\n", "two : ");
   EXPECT_NE(type("2\n").find("       8       9\r\n"), std::string::npos);

@@ -45,7 +45,7 @@ void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
       at_end = got < want;
     }
   }
-  if (at_end && !amount.to_end) throw c_error(err_read_error, 0, from.number);
+  if (at_end && !amount.to_end) from.fail_at_end();
 }
 
 }  // namespace
