@@ -12,7 +12,9 @@ namespace tq {
 class c_auto_file {
 public:
   c_auto_file(const std::string& name, const char* mode)
-      : m_copy(name, *mode == 'w' ? c_file_copy::to_write : c_file_copy::to_read), file(fopen(m_copy.path().c_str(), mode)) {
+      : m_name(name),
+        m_copy(name, *mode == 'w' ? c_file_copy::to_write : c_file_copy::to_read),
+        file(fopen(m_copy.path().c_str(), mode)) {
     if (!file) throw c_error(err_file_not_found2, name);
   }
   ~c_auto_file() {
@@ -23,10 +25,12 @@ public:
   // After writing: tells whether everything has reached the file, which the end of the scope cannot.
   void close() {
     const bool failed = ferror(file);
-    if (fclose(std::exchange(file, nullptr)) != 0 || failed || !m_copy.send_back()) throw c_error(err_write_error);
+    if (fclose(std::exchange(file, nullptr)) != 0 || failed || !m_copy.send_back())
+      throw c_error(err_write_error, m_name);
   }
 
 private:
+  std::string m_name;
   c_file_copy m_copy;
 
 public:

@@ -195,8 +195,9 @@ void c_file_unit::close() {
   if (this == ms_journal) set_journal(nullptr);
   const bool done = m->io->close() && !m->lost;
   m->io = nullptr;
+  const c_error failed = failure(err_write_error);  // before the name is forgotten
   reset();
-  if (!done) throw failure(err_write_error);
+  if (!done) throw failed;
 }
 
 // ---- positions ----

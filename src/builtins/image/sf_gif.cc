@@ -117,7 +117,7 @@ void sp_write_gif(const s_arg& a) {
     std::copy_n(bytes.data() + y * size.row, size.width, line.begin());  // the library may change it
     check(EGifPutLine(gif.get(), line.data(), size.width), "line write");
   }
-  if (!EGifCloseFile(gif.release(), nullptr)) throw c_error(err_write_error);
+  if (!EGifCloseFile(gif.release(), nullptr)) throw c_error(err_write_error, name);
 }
 
 }  // namespace tq

@@ -275,7 +275,7 @@ void sp_write_tiff(const s_arg& a) {
     if (TIFFWriteEncodedStrip(tif, uint32_t(row / strip_rows), source, rows * row_bytes) <= 0)
       throw c_error(err_tiff, "write");
   }
-  if (!TIFFWriteDirectory(tif)) throw c_error(err_write_error);
+  if (!TIFFWriteDirectory(tif)) throw c_error(err_write_error, name);
 }
 
 }  // namespace tq
