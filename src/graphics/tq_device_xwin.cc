@@ -250,6 +250,7 @@ void c_device_xwin::cursor(int& x, int& y, int mode) {
     check_interrupt();
   }
   if (!window) throw c_error(err_no_window, 0, index);
+  take_drawable();  // it may have another size now
   const c_drawable::s_pointer& pointer = window->pointer();
   x = pointer.x;
   y = pointer.y;

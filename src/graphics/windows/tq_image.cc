@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 #include "core/tq_error.h"
 #include "graphics/windows/tq_display.h"
@@ -47,6 +48,7 @@ c_image::s_area c_image::take_changes() {
 }
 
 void c_image::change(int x0, int y0, int x1, int y1) {
+  is_drawn_on = true;
   m_x0 = std::min(m_x0, std::max(x0, 0));
   m_y0 = std::min(m_y0, std::max(y0, 0));
   m_x1 = std::max(m_x1, std::min(x1, m_width - 1));
@@ -96,6 +98,45 @@ void c_image::copy(const c_canvas& from, int from_x, int from_y, int width, int 
   XCopyArea(fl_display, source, m_pixmap, m_gc, from_x, from_y, width, height, x, y);
 }
 
+// For each of n new pixels in a line, the old ones that lie below it and their parts in it.
+struct s_part {
+  int pixel;
+  float weight;
+};
+static std::vector<std::vector<s_part>> cover(int n_old, int n) {
+  std::vector<std::vector<s_part>> parts(n);
+  for (int i = 0; i < n; ++i) {
+    const double start = double(i) * n_old / n, end = double(i + 1) * n_old / n;
+    for (int old = int(start); old < end && old < n_old; ++old)
+      parts[i].push_back({old, float((std::min(end, old + 1.) - std::max(start, double(old))) / (end - start))});
+  }
+  return parts;
+}
+
+// Pixels are mixed, as thin lines would vanish else. Where all colours come from a table, the picture stays as large as
+// it is.
+void c_image::stretch(const c_image& from) {
+  if (!fl_visual->visual->red_mask) return copy(from, 0, 0, from.m_width, from.m_height, 0, 0);
+  const size_t row_size = size_t(3) * from.m_width;
+  std::vector<uchar> old(row_size * from.m_height), pixels;
+  from.read(0, 0, from.m_width, from.m_height, old.data());
+  pixels.reserve(size_t(3) * m_width * m_height);
+  const std::vector<std::vector<s_part>> columns = cover(from.m_width, m_width), rows = cover(from.m_height, m_height);
+  std::vector<float> mean(row_size);
+  for (const std::vector<s_part>& row : rows) {
+    std::fill(mean.begin(), mean.end(), 0.5f);  // rounds
+    for (const s_part& part : row)
+      for (size_t i = 0; i < row_size; ++i) mean[i] += part.weight * old[row_size * part.pixel + i];
+    for (const std::vector<s_part>& column : columns)
+      for (int channel = 0; channel < 3; ++channel) {
+        float sum = 0;
+        for (const s_part& part : column) sum += part.weight * mean[3 * part.pixel + channel];
+        pixels.push_back(uchar(sum));
+      }
+  }
+  put_pixels(0, 0, m_width, m_height, pixels.data(), 0);
+}
+
 // Where only one channel is written, it replaces what was there, and the others stay.
 void c_image::put_pixels(int x, int y, int width, int height, const unsigned char* pixels, int channel) {
   if (channel && fl_visual->depth < 24) throw c_error(err_channel);
@@ -119,6 +160,10 @@ void c_image::put_pixels(int x, int y, int width, int height, const unsigned cha
 
 void c_image::get_pixels(int x, int y, int width, int height, unsigned char* pixels) const {
   if (fl_visual->depth < 24) throw c_error(err_channel);
+  read(x, y, width, height, pixels);
+}
+
+void c_image::read(int x, int y, int width, int height, unsigned char* pixels) const {
   const t_ximage image(XGetImage(fl_display, m_pixmap, x, y, width, height, AllPlanes, ZPixmap));
   if (!image) throw c_error(err_channel);
   const Visual& visual = *fl_visual->visual;  // images of pixmaps name no masks

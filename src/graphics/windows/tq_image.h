@@ -23,12 +23,16 @@ public:
   void get_pixels(int x, int y, int width, int height, unsigned char* pixels) const override;
   void copy(const c_canvas& from, int from_x, int from_y, int width, int height, int x, int y) override;
 
+  void stretch(const c_image& from);  // its picture, in the size of this one
+
   Pixmap pixmap() const { return m_pixmap; }
+  bool is_drawn_on = false;
   // Where something was drawn since the last call.
   struct s_area { int x, y, width, height; };
   s_area take_changes();
 
 private:
+  void read(int x, int y, int width, int height, unsigned char* pixels) const;
   void change(int x0, int y0, int x1, int y1);
   void change(const s_pixel* points, int n, int margin);
 

@@ -32,8 +32,12 @@ c_window_view::~c_window_view() {
   g_session->graphics->drawables.remove(owner->index);
 }
 
+// A user who drags the edge of a window changes its size faster than a large picture can follow. The toolkit draws once
+// for all the steps that it has heard of.
 void c_window_view::draw() {
-  if (owner) fl_copy_offscreen(0, 0, w(), h(), owner->shown_image().pixmap(), 0, 0);
+  if (!owner) return;
+  owner->resize_image(w(), h());
+  fl_copy_offscreen(0, 0, w(), h(), owner->shown_image().pixmap(), 0, 0);
 }
 
 int c_window_view::handle(int event) {
@@ -42,11 +46,6 @@ int c_window_view::handle(int event) {
   if (owner && owner->m_wait_mode) return owner->point(event);
   if (owner && event == FL_PUSH) owner->m_clicked = Fl::event_button();
   return owner && owner->kind == c_drawable::widget ? Fl_Window::handle(event) : 0;
-}
-
-void c_window_view::resize(int x, int y, int xsize, int ysize) {
-  Fl_Window::resize(x, y, xsize, ysize);
-  if (owner) owner->resize_image(xsize, ysize);
 }
 
 c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::string& title)
@@ -82,11 +81,20 @@ c_window::~c_window() {
   Fl::delete_widget(m_view);
 }
 
+// The picture goes with the window, so that what is drawn or pointed at later fits it. While nothing is drawn, each
+// size is made from the same picture, which stays sharp that way.
 void c_window::resize_image(int xsize, int ysize) {
   if (xlen() == xsize && ylen() == ysize) return;
-  std::unique_ptr<c_canvas> larger = make_image(xsize, ysize);
-  larger->copy(*image, 0, 0, std::min(xsize, xlen()), std::min(ysize, ylen()), 0, 0);
-  image = std::move(larger);
+  std::unique_ptr<c_canvas> resized = make_image(xsize, ysize);
+  if (!m_drawn || shown_image().is_drawn_on) {
+    static_cast<c_image&>(*resized).stretch(shown_image());
+    m_drawn = std::move(image);
+  } else {
+    static_cast<c_image&>(*resized).stretch(static_cast<c_image&>(*m_drawn));
+  }
+  image = std::move(resized);
+  shown_image().is_drawn_on = false;
+  show_changes();
 }
 
 // As the window's background the image also appears where the window is uncovered while the interpreter is busy. The
@@ -110,7 +118,7 @@ void c_window::let_user_resize() {
 void c_window::place(int x, int y, int xsize, int ysize) {
   m_view->resize(x, y, xsize, ysize);
   let_user_resize();
-  show_changes();
+  resize_image(xsize, ysize);
 }
 
 void c_window::stack(bool on_top) {

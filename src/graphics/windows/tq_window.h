@@ -22,8 +22,6 @@ public:
   ~c_window_view() override;
   c_window* owner;  // null once the drawable is gone
 
-  void resize(int x, int y, int xsize, int ysize) override;
-
 protected:
   void draw() override;
   int handle(int event) override;
@@ -54,6 +52,7 @@ private:
   void find_pointer(int clicked);
 
   c_window_view* m_view;
+  std::unique_ptr<c_canvas> m_drawn;  // the picture before the window got the size that it has
   s_pointer m_pointer;
   int m_wait_mode = 0;  // none
   int m_clicked = 0;    // the button, since the last wait
