@@ -42,6 +42,7 @@ public:
   virtual void add_drawing(const s_area& place, int index) = 0;
   virtual std::unique_ptr<c_base_view> add_base(const s_area& place) = 0;
   virtual void show() = 0;  // once everything is in its place
+  virtual bool is_painted() const = 0;  // the display lets that happen in its own time
 };
 
 }  // namespace tq

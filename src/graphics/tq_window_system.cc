@@ -36,7 +36,9 @@ c_window_system& c_window_system::open() {
       if (c_window_system* const windows = get()) windows->wait(channels, 2, 1e20);
     };
   }
-  if (opened->is_lost()) throw c_error(err_can_not_open_display, display);
+  if (opened->is_lost())
+    throw c_error(err_can_not_open_display,
+                  "the connection to " + display + " was lost, a new session can open windows");
   return *opened;
 }
 

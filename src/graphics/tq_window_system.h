@@ -44,6 +44,8 @@ public:
   virtual bool wait(pollfd* channels, int n, double seconds) = 0;
   // Waits so long for an event, and handles all that have come.
   virtual void refresh(double seconds) = 0;
+  // Shows what has changed, and handles no events: none of a program's windows goes while it is at work.
+  virtual void paint() = 0;
 
 protected:
   c_window_system(int screen_width, int screen_height) : screen_width(screen_width), screen_height(screen_height) {}

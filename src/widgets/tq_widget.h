@@ -47,9 +47,10 @@ public:
 
   using c_widget::c_widget;
   c_widget_base* as_base() override { return this; }
-  void set_value(const c_data&, int) override { throw c_error(err_internal); }
+  void set_value(const c_data&, int) override { throw c_error(err_internal, "(a base has no value)"); }
   void realize(c_base_view& base) override;
   void realize();  // as a window
+  bool is_painted() const { return m_window->is_painted(); }
   void arrange();  // gives all widgets inside their places and sizes
 
 private:
@@ -75,7 +76,7 @@ public:
 class c_widget_draw : public c_widget {
 public:
   using c_widget::c_widget;
-  void set_value(const c_data&, int) override { throw c_error(err_internal); }
+  void set_value(const c_data&, int) override { throw c_error(err_internal, "(a drawing area shows no value)"); }
   s_extent natural_size() const override { return {100, 100}; }
   void realize(c_base_view& base) override;
 };

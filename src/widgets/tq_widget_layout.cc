@@ -71,7 +71,7 @@ void c_widget_base::arrange() {
 
 // Rows, one below the other, or columns side by side. In a column all are as wide as the widest.
 void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
-  if (count < 1 || count > 128) throw c_error(err_internal);
+  if (count < 1 || count > 128) throw c_error(err_internal, "(1 to 128 rows or columns)");
   const size_t in_line = (all.size() + count - 1) / count;
   int x = 0, y = 0, right = 0, bottom = 0;
   for (size_t start = 0; start < all.size(); start += in_line) {

@@ -1,6 +1,7 @@
 // Widgets appear on the screen. What the user does there becomes an event if somebody wants it.
 #include <algorithm>
 
+#include "core/tq_clock.h"
 #include "graphics/tq_drawable.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
@@ -23,6 +24,17 @@ void c_widget_base::open_children() {
   m_window->show();
 }
 
+// A program that computes next serves no events, so the base is painted by then. Window managers can put that off as
+// long as they like: a second is enough. The user may close the base meanwhile.
+static void await_view(int id) {
+  const auto is_hidden = [id] {
+    c_widget* const base = widgets().get(id);
+    return base && !base->as_base()->is_painted();
+  };
+  const int64_t start = c_clock::ticks();
+  while (is_hidden() && double(c_clock::ticks() - start) * c_clock::ms_cvt < 1) c_window_system::open().refresh(0.01);
+}
+
 // A base inside another is shown with it.
 void c_widget_base::realize() {
   if (is_realized) return;
@@ -34,6 +46,7 @@ void c_widget_base::realize() {
   if (std::max(place.width, place.height) > largest) throw c_error(err_range);
   m_window = windows.make_base(place, title, [id = id] { widgets().destroy(id); });
   open_children();
+  await_view(id);
 }
 
 void c_widget_base::realize(c_base_view& base) {

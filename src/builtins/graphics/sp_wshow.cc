@@ -15,7 +15,7 @@ void sp_wshow(const s_arg& a) {
   if (index < 0) throw c_error(err_range, s_arg::pos(0));
   if (index > 31) return;
   c_drawable* const drawable = graphics.drawables.get(index);
-  if (!drawable) throw c_error(err_internal);
+  if (!drawable) throw c_error(err_internal, "(there is no window " + std::to_string(index) + ")");
   if (drawable->kind == c_drawable::window) drawable->stack(show);
   c_drawables::refresh(0);
 }

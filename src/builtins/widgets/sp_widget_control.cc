@@ -1,6 +1,7 @@
 // WIDGET_CONTROL, id: shows or destroys a widget, or reads or changes something of it. One keyword says what.
 #include "builtins/tq_args.h"
 #include "graphics/tq_drawable.h"
+#include "graphics/tq_window_system.h"
 #include "widgets/tq_widget.h"
 
 namespace tq {
@@ -9,7 +10,7 @@ TQ_KEYWORDS(sp_widget_control, destroy, event_func, event_pro, get_uvalue, get_v
             set_uvalue, set_value, xoffset, xsize, yoffset, ysize);
 
 static c_widget_base& as_base(c_widget& widget) {
-  if (!widget.as_base()) throw c_error(err_internal);
+  if (!widget.as_base()) throw c_error(err_internal, "(a base is required)");
   return *widget.as_base();
 }
 
@@ -38,6 +39,7 @@ void sp_widget_control(const s_arg& a) {
     widget.event_pro = upper(pro);
   } else if (a.key(k_set_value)) {
     widget.set_value(*a.key(k_set_value), s_arg::key_pos(k_set_value));
+    if (c_window_system* const windows = c_window_system::get()) windows->paint();
   } else if (a.key(k_set_uvalue)) {
     widget.uvalue.clone(a.key(k_set_uvalue));
   } else {

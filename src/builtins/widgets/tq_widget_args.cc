@@ -47,7 +47,7 @@ void c_widget_args::check_parent() const { widgets().get(a.arg(0), s_arg::pos(0)
 c_widget_base* c_widget_args::parent() const {
   if (!a.count) return nullptr;
   c_widget_base* const base = widgets().get(a.arg(0), s_arg::pos(0)).as_base();
-  if (!base) throw c_error(err_internal);
+  if (!base) throw c_error(err_internal, "(a base is required)");
   return base;
 }
 

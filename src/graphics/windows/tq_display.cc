@@ -19,7 +19,10 @@ bool c_display::is_lost() { return lost; }
 Display* c_display::connect(const std::string& name) {
   const char* const chosen = name.empty() ? nullptr : name.c_str();
   Display* const display = XOpenDisplay(chosen);
-  if (!display) throw c_error(err_can_not_open_display, XDisplayName(chosen));
+  if (!display) {
+    const std::string tried = XDisplayName(chosen);
+    throw c_error(err_can_not_open_display, tried.empty() ? "DISPLAY is not set, SET_PLOT names other devices" : tried);
+  }
   XSetIOErrorExitHandler(display, [](Display*, void*) {}, nullptr);
   return display;
 }

@@ -144,6 +144,11 @@ public:
   int handle(int event) override {
     return event == FL_SHORTCUT && Fl::event_key() == FL_Escape ? 1 : Fl_Window::handle(event);
   }
+  void draw() override {
+    Fl_Window::draw();
+    is_painted = true;
+  }
+  bool is_painted = false;
 
 private:
   const std::function<void()> m_closed;
@@ -194,6 +199,8 @@ void c_fltk_base::add_drawing(const s_area& place, int index) {
 std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_area& place) {
   return std::make_unique<c_fltk_base>(place, "", [] {}, m_window);
 }
+
+bool c_fltk_base::is_painted() const { return static_cast<const c_base_window*>(m_window)->is_painted; }
 
 s_extent measure(const std::string& line, bool in_text) {
   fl_font(in_text ? FL_SCREEN : FL_HELVETICA, FL_NORMAL_SIZE);

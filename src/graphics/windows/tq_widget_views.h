@@ -22,6 +22,7 @@ public:
   void add_drawing(const s_area& place, int index) override;
   std::unique_ptr<c_base_view> add_base(const s_area& place) override;
   void show() override { m_window->show(); }
+  bool is_painted() const override;
 
 private:
   template <class T>

@@ -53,6 +53,7 @@ public:
     Fl::wait(seconds);
     while (!is_lost() && Fl::wait(0) > 0) {}
   }
+  void paint() override { Fl::flush(); }
 };
 
 }  // namespace tq
