@@ -1,7 +1,9 @@
 // A standard I/O file that is closed at the end of its scope; for libraries that read and write images through one. In
 // a slave it is the master's.
 #pragma once
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <string>
 #include <utility>
 #include "core/tq_error.h"
@@ -15,7 +17,9 @@ public:
       : m_name(name),
         m_copy(name, *mode == 'w' ? c_file_copy::to_write : c_file_copy::to_read),
         file(fopen(m_copy.path().c_str(), mode)) {
-    if (!file) throw c_error(err_file_not_found2, name);
+    if (file) return;
+    if (*mode == 'r') throw c_error(err_file_not_found2, name);
+    throw c_error(err_can_not_open, name + " (" + std::strerror(errno) + ")");
   }
   ~c_auto_file() {
     if (file) fclose(file);

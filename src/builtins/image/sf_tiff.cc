@@ -169,7 +169,7 @@ static void read_page(TIFF* tif, c_data* result) {
   const s_header h(tif);
   const c_data::e_type type = h.type();
   h.check_size();
-  if (TIFFIsTiled(tif)) throw c_error(err_tiff, "read");
+  if (TIFFIsTiled(tif)) throw c_error(err_tiff, "the image is stored in tiles, which can't be read");
   std::vector<int32_t> extents{int32_t(h.width), int32_t(h.height)};
   if (h.samples > 1) extents.insert(extents.begin(), h.samples);
   create_image(result, type, extents);
@@ -202,7 +202,7 @@ namespace {
 
 struct s_sample {
   c_data::e_type type;
-  c_data::e_type same;  // has the same bits, and is written as it is
+  c_data::e_type same;  // as large, with a sign where there is one
   int format;
 };
 
@@ -234,6 +234,11 @@ void sp_write_tiff(const s_arg& a) {
     case k_long: sample = {c_data::ULONG, c_data::LONG, SAMPLEFORMAT_UINT}; break;
     case k_float: sample = {c_data::FLOAT, c_data::FLOAT, SAMPLEFORMAT_IEEEFP}; break;
   }
+  const bool is_same = image->type == sample.type || image->type == sample.same;  // and written as it is
+  // Only negative values make a file of signed samples, which some programs can't read.
+  if (!holds_all(sample.type, image) && holds_all(sample.same, image))
+    sample = {sample.same, sample.same, SAMPLEFORMAT_INT};
+  if (!is_same) warn_of_loss(a, image, sample.type);
   const double x_resolution = resolution(a, k_xresol), y_resolution = resolution(a, k_yresol);
 
   // Strips of about 64000 bytes; JPEG takes eight rows at a time.
@@ -242,12 +247,8 @@ void sp_write_tiff(const s_arg& a) {
   int64_t strip_rows = 64000 / row_bytes + 1;
   if (scheme == COMPRESSION_JPEG) strip_rows = std::max<int64_t>(strip_rows / 8 * 8, 8);
   strip_rows = std::min<int64_t>(strip_rows, height);
-  const bool is_same = image->type == sample.type || image->type == sample.same;
   if (strip_rows * row_bytes > INT32_MAX) throw c_error(err_too_many_elements);
   std::vector<uint8_t> converted(is_same ? 0 : strip_rows * row_bytes);
-  if (!is_same) warn_of_loss(a, image, sample.type);
-  // Only negative values make a file of signed samples, which some programs can't read.
-  else if (image->type != sample.type && !holds_all(sample.type, image)) sample.format = SAMPLEFORMAT_INT;
 
   const c_tiff file = open_tiff(name, "w");
   TIFF* const tif = file.get();

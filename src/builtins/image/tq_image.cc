@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_holds.h"
 #include "graphics/tq_device.h"
 #include "session/tq_fields.h"
@@ -73,9 +74,19 @@ void create_image(c_data* cell, c_data::e_type type, const std::vector<int32_t>&
   cell->create_array(type, &shape, c_data::no_zero);
 }
 
+// Values from 0 to 1 lose with their fractions all that can be seen.
+static bool turns_black(const c_data* image) {
+  if (!c_data::ms_types[image->type].is_real) return false;
+  c_data ends[2];
+  minimaxi(image, &ends[0], &ends[1], nullptr, nullptr, 0, true);
+  return numbers_of<double>(&ends[0])[0] > -1 && numbers_of<double>(&ends[1])[0] <= 1 && has_fractions(image);
+}
+
 void warn_of_loss(const s_arg& a, const c_data* image, c_data::e_type sample) {
   if (!holds_all(sample, image))
     a.machine->warning("the image has values that its file can't hold, BYTSCL makes bytes of them");
+  else if (c_data::ms_types[sample].is_integer && turns_black(image))
+    a.machine->warning("the image becomes black, as its file holds no fractions, BYTSCL makes bytes of them");
 }
 
 c_image_bytes::c_image_bytes(const s_arg& a, int i) {
@@ -98,13 +109,16 @@ void s_palette::check_count(const s_arg& a, int first) {
 s_palette::s_palette(const s_arg& a, int first) {
   check_count(a, first);
   if (a.count <= first) c_device::get_lut(0, 256, rgb[0], rgb[1], rgb[2]);
+  bool holds = true;
   for (int k = 0; k < 3 && a.count > first; ++k) {
     const c_data* colours = a.args[first + k];
     colours->check_array(s_arg::pos(first + k));
     colours->check_size(256, s_arg::pos(first + k));
     colours->check_num(s_arg::pos(first + k));
     std::ranges::copy(numbers_of<uint8_t>(colours), rgb[k]);
+    holds &= colours->type == c_data::SBYTE || holds_all(c_data::BYTE, colours);
   }
+  if (!holds) a.machine->warning("the palette has colours outside of 0 to 255, which become others");
 }
 
 void s_palette::store(const s_arg& a, int first) const {
