@@ -9,7 +9,7 @@ TQ_KEYWORDS(sp_axis, charsize, color, linestyle, save, subtitle, t3d, thick, tic
 void sp_axis(const s_arg& a) {
   c_plot_call call(a);
   c_plot_data& plot = call.plot;
-  call.read_pen();
+  call.read_text_pen();
   plot.m_save = a.key_set(k_save);
   plot.m_axis_name = 0;
   const struct {

@@ -9,7 +9,7 @@ TQ_KEYWORDS(sp_xyouts, alignment, charsize, charthick, color, data, device, font
 
 void sp_xyouts(const s_arg& a) {
   c_drawing_call call(a);
-  call.read_pen();
+  call.read_text_pen();
   c_plot_data& plot = call.plot;
   plot.m_alignment = plot.m_orientation = 0;
   plot.m_charsize = 1;

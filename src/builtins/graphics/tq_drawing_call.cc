@@ -127,6 +127,14 @@ void c_drawing_call::read_pen() {
   m_coord = is_device ? c_device::COORD_DEVICE : is_normal ? c_device::COORD_NORMAL : c_device::COORD_DATA;
 }
 
+void c_drawing_call::read_text_pen() {
+  read_pen();
+  m_linestyle = 0;
+  m_thick = 0;
+  keys.read("linestyle", m_linestyle);
+  keys.read("thick", m_thick);
+}
+
 void c_drawing_call::set_pen() {
   if (m_thick < 0) throw c_error(err_range, keys.pos("thick"));
   int* multi = sysvar<int32_t>("P", "MULTI");
