@@ -54,6 +54,7 @@ public:
   int m_ticks = 0;      // wanted number of intervals, 0 automatic; after init number of tick values - 1
   double m_tickv[max_ticks] = {};
   std::string m_tickname[max_ticks];       // empty: the formatted value; a blank: none
+  bool m_has_all_names = false;            // one for each end of the wanted intervals, which are then exactly so many
   std::string m_tickformat[max_formats];   // only the first is used
   double m_ticklen = 0;    // as given, in normal coordinates
   double m_min = 0, m_max = 0;

@@ -167,26 +167,42 @@ int c_plot_axis::choose_decades() {
   return 0;
 }
 
+namespace {
+
+struct s_step_choice {
+  s_step step;
+  int minor;
+
+  explicit s_step_choice(double d) {
+    const s_decimal size(std::abs(d));
+    const struct {
+      double below;
+      int digits, minor;
+    } choices[] = {{1.3, 2, 4}, {3, 5, 5}, {6, 10, 10}, {11, 20, 4}};
+    const auto* choice = choices;
+    while (size.mantissa >= choice->below) ++choice;
+    step = {d < 0 ? -double(choice->digits) : double(choice->digits), size.exponent - 1};
+    minor = choice->minor;
+  }
+  // The nearest multiples of the step around the range.
+  void tidy(double& min, double& max) const {
+    const c_rounding round(min, max, step.times(1));
+    const double first = round.down(min), last = round.up(max);
+    min = step.times(first) + 0.;
+    max = step.times(last) + 0.;
+  }
+};
+
+}  // namespace
+
 int c_plot_axis::choose_ticks() {
   const double d = m_max - m_min;
   if (!(std::abs(d) > 1e-300) || !std::isfinite(d)) throw limits_error(m_xyz, 0, m_min, m_max);
-  const s_decimal size(std::abs(d));
-  const struct {
-    double below;
-    int digits, minor;
-  } choices[] = {{1.3, 2, 4}, {3, 5, 5}, {6, 10, 10}, {11, 20, 4}};
-  const auto* choice = choices;
-  while (size.mantissa >= choice->below) ++choice;
-  const s_step step{d < 0 ? -double(choice->digits) : double(choice->digits), size.exponent - 1};
-  if (!(m_style & exact)) {
-    const c_rounding round(m_min, m_max, step.times(1));
-    const double first = round.down(m_min), last = round.up(m_max);
-    m_min = step.times(first) + 0.;
-    m_max = step.times(last) + 0.;
-  }
+  const s_step_choice choice(d);
+  if (!(m_style & exact)) choice.tidy(m_min, m_max);
   if (m_style & extend) extend_range(0.03);
-  walk_ticks(step.digits, step.exponent);
-  return choice->minor;
+  walk_ticks(choice.step.digits, choice.step.exponent);
+  return choice.minor;
 }
 
 // The tidy limit that `widen` has moved to v, in a range of the length d.
@@ -201,9 +217,11 @@ int c_plot_axis::fit_ticks() {
   const double d = m_max - m_min;
   if (!(std::abs(d) > 1e-300) || !std::isfinite(d))
     throw limits_error(m_xyz, m_log, m_log ? std::pow(10, m_min) : m_min, m_log ? std::pow(10, m_max) : m_max);
-  if (m_style & exact) {
-    const double first = tidy_limit(m_min, d), last = tidy_limit(m_max, d);
+  const auto divide = [this](double first, double last) {
     for (int i = 0; i <= m_ticks; ++i) store_tick(i, i == m_ticks ? last : first + i * ((last - first) / m_ticks));
+  };
+  if (m_style & exact) {
+    divide(tidy_limit(m_min, d), tidy_limit(m_max, d));
     if (m_limits != of_plot || m_style & extend) widen(d);
     return 0;
   }
@@ -242,6 +260,13 @@ int c_plot_axis::fit_ticks() {
       step = step_of(best);
       fit();
     }
+  // With a name for each tick there are no more of these: they divide the range that the axis has without them.
+  if (m_has_all_names && last - first > m_ticks) {
+    if (!m_log) s_step_choice(d).tidy(m_min, m_max);
+    divide(m_min, m_max);
+    widen(m_max - m_min);
+    return 0;
+  }
   // Spare intervals are shared between both ends, an odd one goes to the lower.
   const int spare = m_ticks - int(std::min(last - first, double(max_ticks)));
   if (spare > 0) first -= (spare + 1) / 2, last += spare / 2;

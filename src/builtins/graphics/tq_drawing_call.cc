@@ -296,8 +296,12 @@ void c_plot_call::read_axis(int axis, int style) {
   double size;
   if (keys.read_first("charsize", size) && size) r.charsize = size;
   if (keys.read_first(letter + "charsize", size) && size) r.charsize *= size;
-  keys.read_list(letter + "tickv", r.tickv, c_plot_axis::max_ticks);
-  keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks);
+  if (keys.read_list(letter + "tickv", r.tickv, c_plot_axis::max_ticks))
+    r.ticks = std::min(r.ticks, keys.get(letter + "tickv")->nelem() - 1);
+  r.names = c_plot_axis::max_ticks;
+  while (r.names > 0 && r.tickname[r.names - 1].empty()) --r.names;
+  if (keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks))
+    r.names = keys.get(letter + "tickname")->nelem();
   keys.read_list(letter + "tickformat", r.tickformat, c_plot_axis::max_formats);
   keys.read(letter + "style", r.style, 0, 31);
   keys.read(letter + "gridstyle", r.gridstyle, 0, 5);
@@ -451,6 +455,7 @@ void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plo
                           const double* ends) {
   const s_axis_request& r = m_axes[axis];
   to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
+  to.m_has_all_names = r.names == r.ticks + 1;
   to.m_charsize = r.charsize;
   to.m_label_size = 0.015 * r.charsize;
   to.init(&device, axis, r.style, r.gridstyle, log, limits, ends[0], ends[1], r.title);

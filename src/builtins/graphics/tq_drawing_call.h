@@ -113,7 +113,7 @@ public:
 
 private:
   struct s_axis_request {
-    int ticks, minor, style, gridstyle = 0;
+    int ticks, minor, style, gridstyle = 0, names;
     double ticklen, charsize;
     double tickv[c_plot_axis::max_ticks];
     std::string tickname[c_plot_axis::max_ticks], tickformat[c_plot_axis::max_formats];
