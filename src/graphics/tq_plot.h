@@ -224,6 +224,7 @@ public:
   // The device's scaling of an axis to and from !X, !Y or !Z, where it counts on the whole surface.
   void save_axis(c_device::e_axis axis);
   void load_axis(c_device::e_axis axis);
+  void load_axes();     // before something is drawn into the last plot, or another one that the program has put back
   void release_data();  // the arrays, once they are drawn
 };
 

@@ -573,23 +573,60 @@ void c_plot_axis::grid(double a, double b, double c, double zn) const {
 
 // ---- the system variables ----
 
+namespace {
+
+// What !X, !Y or !Z tells of a scaling.
+struct s_saved_axis {
+  int32_t log;
+  double s[2];
+  float window[2];
+  bool operator==(const s_saved_axis&) const = default;
+
+  s_saved_axis(const c_device& device, c_device::e_axis axis) {
+    const s_axis_scale& scale = device.m_scale[axis];
+    const s_page_part part = device.page_part(axis);
+    log = scale.m_log;
+    s[0] = part.start + part.size * scale.m_offset;
+    s[1] = part.size * scale.m_slope;
+    for (int i = 0; i < 2; ++i) window[i] = float(part.start + part.size * device.m_window[axis][i]);
+  }
+  explicit s_saved_axis(const char* variable) : log(*sysvar<int32_t>(variable, "TYPE")) {
+    std::copy_n(sysvar<double>(variable, "S"), 2, s);
+    std::copy_n(sysvar<float>(variable, "WINDOW"), 2, window);
+  }
+};
+
+}  // namespace
+
 void c_plot_data::save_axis(c_device::e_axis axis) {
-  const s_axis_scale& scale = m_device->m_scale[axis];
-  const s_page_part part = m_device->page_part(axis);
+  const s_saved_axis now(*m_device, axis);
   const char* const variable = axis_names[axis];
-  *sysvar<int32_t>(variable, "TYPE") = scale.m_log;
-  double* s = sysvar<double>(variable, "S");
-  s[0] = part.start + part.size * scale.m_offset;
-  s[1] = part.size * scale.m_slope;
-  for (int i = 0; i < 2; ++i)
-    sysvar<float>(variable, "WINDOW")[i] = float(part.start + part.size * m_device->m_window[axis][i]);
+  *sysvar<int32_t>(variable, "TYPE") = now.log;
+  std::copy_n(now.s, 2, sysvar<double>(variable, "S"));
+  std::copy_n(now.window, 2, sysvar<float>(variable, "WINDOW"));
 }
 
 void c_plot_data::load_axis(c_device::e_axis axis) {
-  const double* s = sysvar<double>(axis_names[axis], "S");
+  const s_saved_axis saved(axis_names[axis]);
   const s_page_part part = m_device->page_part(axis);
-  const int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
-  m_device->m_scale[axis] = {log, s[1] / part.size, (s[0] - part.start) / part.size};
+  m_device->m_scale[axis] = {saved.log, saved.s[1] / part.size, (saved.s[0] - part.start) / part.size};
+  const bool has_window = saved.window[0] != saved.window[1];  // there is none before the first plot
+  for (int i = 0; i < 2; ++i)
+    m_device->m_window[axis][i] = ((has_window ? saved.window[i] : i) - part.start) / part.size;
+}
+
+// Those of the last plot stay as they are, to the last bit. Others, which the program has put back, count on the whole
+// surface also after a view, unless they are seen through its matrix.
+void c_plot_data::load_axes() {
+  constexpr c_device::e_axis axes[] = {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z};
+  const auto is_last = [this](c_device::e_axis axis) {
+    return s_saved_axis(axis_names[axis]) == s_saved_axis(*m_device, axis);
+  };
+  if (std::all_of(std::begin(axes), std::end(axes), is_last)) return;
+  const bool in_view = m_device->m_in_view;
+  m_device->m_in_view = in_view && m_t3d;
+  for (const c_device::e_axis axis : axes) load_axis(axis);
+  m_device->m_in_view = in_view;
 }
 
 // Up to where there is room beyond the far side of the window, across the axis: with a position up to the edge of the
@@ -668,6 +705,7 @@ void c_plot_data::axis() {
   const auto which = c_device::e_axis(m_axis_name - 'X');
   c_plot_axis& a = m_axis[3];
   use_matrix();
+  load_axes();
   use_thin_pen();
   use_data_pen();
   const auto& texts = m_device->m_texts;
@@ -696,7 +734,7 @@ void c_plot_data::axis() {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52,
                           0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
   }
-  if (m_save) save_axis(which);
+  if (m_save) g_session->graphics->keep_type(which, a.m_log), save_axis(which);
   else load_axis(which);
 }
 

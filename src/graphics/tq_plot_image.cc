@@ -13,6 +13,7 @@ static void place_low_corners(const c_device& device, c_device::e_axis axis, int
 
 void c_plot_data::polyfill() {
   use_matrix();
+  load_axes();
   use_thin_pen();
   use_data_pen();
   m_device->set_color(m_color, m_color);
@@ -32,6 +33,7 @@ void c_plot_data::polyfill() {
 // Normal coordinates are those of the whole surface, whatever the last plot's place on it.
 void c_plot_data::xyouts() {
   use_matrix();
+  load_axes();
   use_thin_pen();
   use_data_pen();
   double x = m_pos[0], y = m_pos[1], z = 0;

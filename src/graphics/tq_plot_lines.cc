@@ -126,6 +126,7 @@ void c_plot_data::plot() {
 
 void c_plot_data::oplot() {
   use_matrix();
+  load_axes();
   use_thin_pen();
   use_data_pen();
   draw_curve(*this);
@@ -133,7 +134,7 @@ void c_plot_data::oplot() {
 
 void c_plot_data::plots() {
   use_matrix();
-  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y, c_device::AXIS_Z}) load_axis(axis);
+  load_axes();
   use_thin_pen();
   use_data_pen();
   const s_points p = points_of(*this);

@@ -3,6 +3,7 @@
 
 #include "builtins/tq_args.h"
 #include "graphics/tq_graphics.h"
+#include "graphics/tq_plot.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -55,6 +56,8 @@ void sf_convert_coord(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   device.prepare();
   if (from > to) throw c_error(err_not_implemented, "");
+  device.plot().m_device = &device;
+  device.plot().load_axes();
   const s_page_part across = device.page_part(c_device::AXIS_X), up = device.page_part(c_device::AXIS_Y);
   for (size_t i = 0; i < points.size() && from != to; i += 3) {
     double &x = points[i], &y = points[i + 1], &z = points[i + 2];

@@ -185,6 +185,12 @@ static void count_up(c_data& out, int n, double from) {
   for (int i = 0; i < n; ++i) out.elems<double>()[i] = from + i;
 }
 
+static void leave_out(c_data& v, double low, double high) {
+  double* const values = v.elems<double>();
+  for (int i = 0; i < v.nelem(); ++i)
+    if (values[i] < low || values[i] > high) values[i] = NAN;
+}
+
 static void convert_polar(c_plot_data& plot) {
   double *x = plot.m_x.elems<double>(), *y = plot.m_y.elems<double>();
   for (int i = 0; i < plot.m_x.nelem(); ++i) {
@@ -200,8 +206,12 @@ void c_drawing_call::read_curve() {
   const c_data& first = *a.args[0];
   first.check_def(s_arg::pos(0));
   const int n = first.nelem();
+  double low = -INFINITY, high = INFINITY;
+  keys.read_one("min_value", low);
+  keys.read_one("max_value", high);
   if (a.count < 2) {
     take_numbers(first, plot.m_y);
+    leave_out(plot.m_y, low, high);
     return count_up(plot.m_x, n, 0);
   }
   const c_data& second = *a.args[1];
@@ -210,6 +220,7 @@ void c_drawing_call::read_curve() {
   second.check_size(n, s_arg::pos(1));
   take_numbers(first, plot.m_x);
   take_numbers(second, plot.m_y);
+  leave_out(is_polar ? plot.m_x : plot.m_y, low, high);
   if (is_polar) convert_polar(plot);
 }
 
@@ -348,10 +359,10 @@ void c_plot_call::read_margins() {
   }
 }
 
-int c_plot_call::read_log(c_device::e_axis axis) const {
+int c_plot_call::read_log(c_device::e_axis axis, int otherwise) const {
   const std::string letter = lower(axis_names[axis]), log = letter + "log", type = letter + "type";
   const bool has_type = axis != c_device::AXIS_Z && keys.get(type);  // ZTYPE has no effect
-  if (!keys.get(log) && !has_type) return a.session->graphics->axis_type(axis);
+  if (!keys.get(log) && !has_type) return otherwise;
   return keys.flag(log) || (has_type && keys.flag(type));
 }
 
@@ -370,7 +381,7 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
     is_log[axis] = 0;
     if (axis == c_device::AXIS_Z && !has_z) continue;
     keys.read_pair(lower(axis_names[axis]) + "range", m_axes[axis].range);
-    is_log[axis] = read_log(axis);
+    is_log[axis] = read_log(axis, a.session->graphics->axis_type(axis));
   }
   read_margins();
   read_position();
@@ -464,10 +475,12 @@ void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plo
 void c_plot_call::set_extra_axis(c_device::e_axis axis, int style) {
   read_charsize();
   read_axis(axis, style);
-  const int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  int log = *sysvar<int32_t>(axis_names[axis], "TYPE");
   double ends[2];
   const bool is_given = keys.read_pair(lower(axis_names[axis]) + "range", ends);
-  if (!is_given) {
+  if (is_given) {
+    log = read_log(axis, log);
+  } else {
     std::copy_n(a.session->graphics->plot_range(axis), 2, ends);
     for (double& v : ends) v = log ? std::pow(10, v) : v;
   }

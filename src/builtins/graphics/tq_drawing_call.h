@@ -72,7 +72,8 @@ public:
   void set_pen();  // into the plot state; refuses a negative THICK
   void read_symbol();  // PSYM and SYMSIZE, into the plot state
   void read_zvalue();  // ZVALUE, which set_pen stores; 0 without it
-  // Y, or X and Y: the arguments of PLOT and OPLOT, into m_x and m_y. With POLAR they are radius and angle.
+  // Y, or X and Y: the arguments of PLOT and OPLOT, into m_x and m_y. With POLAR they are radius and angle. Values
+  // below MIN_VALUE or above MAX_VALUE are missing.
   void read_curve();
   // X, Y and Z of PLOTS and POLYFILL: numbers of one count, or one array of 2 x n or 3 x n, into m_x, m_y and m_z behind
   // `skip` elements that are left free.
@@ -122,7 +123,7 @@ private:
   };
   void read_charsize();
   void read_axis(int axis, int style);
-  int read_log(c_device::e_axis axis) const;
+  int read_log(c_device::e_axis axis, int otherwise) const;
   void prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plot_axis::e_limits limits, const double* ends);
   void read_margins();
   void read_position();
