@@ -167,7 +167,8 @@ public:
   int m_n_args = 0;          // SURFACE, SHADE_SURF: 1 when only z was given, so that x and y are regular
   int m_linestyle = 0;       // 0 to 5
   int m_continue = 0;        // PLOTS: from m_last on
-  std::string m_title;       // also the text of XYOUTS
+  std::string m_title;       // of the whole plot
+  std::string m_text;        // XYOUTS
   s_image m_image;           // TV
   c_data m_pixels;           // its bytes, where the argument has none
   c_data m_x, m_y, m_z;      // DOUBLE

@@ -52,7 +52,7 @@ void c_plot_data::xyouts() {
   }
   const int left = 1, centre = 2, right = 3;
   const int alignment = m_alignment > 0.666 ? right : m_alignment > 0.333 ? centre : left;
-  m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_title, x, y, z, 0, m_charsize * height, alignment,
+  m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_text, x, y, z, 0, m_charsize * height, alignment,
                                   m_orientation);
 }
 

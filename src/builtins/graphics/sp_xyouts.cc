@@ -25,7 +25,7 @@ void sp_xyouts(const s_arg& a) {
   };
   plot.m_pos[0] = plot.m_pos[1] = 0;
   for (int i = 0; i < a.count - 1; ++i) convert(i, c_data::DOUBLE, &plot.m_pos[i]);
-  convert(a.count - 1, c_data::STRING, &plot.m_title);
+  convert(a.count - 1, c_data::STRING, &plot.m_text);
 
   call.set_pen();
   call.draw(&c_plot_data::xyouts);
