@@ -481,12 +481,14 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
   double height = m_label_size;
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
-    double room = m_device->m_texts.right - m_device->m_texts.left;
-    if (m_xyz != c_device::AXIS_X) {
-      room = std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
-      const double left = m_device->m_texts.left, title = here.at[0] - m_title_distance;
-      const double end = m_title_distance ? title + title_gap() : left;
-      if (here.at[0] > left && !m_is_high[0]) room = std::min(room, here.at[0] - std::max(end, left) - label_gap());
+    const double left = m_device->m_texts.left;
+    double room = m_device->m_texts.right - left;
+    if (m_xyz != c_device::AXIS_X && m_is_high[0]) {
+      room = INFINITY;  // else they would not have been turned outwards
+    } else if (m_xyz != c_device::AXIS_X) {
+      const double end = m_title_distance ? here.at[0] - m_title_distance + title_gap() : left;
+      room = here.at[0] > left ? here.at[0] - std::max(end, left) - label_gap()
+                               : std::max(0.1 * m_charsize, to_width(0.1 * m_charsize));
     }
     const double width = c_device::text_width(texts[i]) / m_device->normal_shape();
     if (room > 0 && height * width > room) height = room / width;
