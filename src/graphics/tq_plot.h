@@ -185,10 +185,16 @@ public:
   int m_n_pos = 0;           // AXIS: how many of them are given
   double m_alignment = 0, m_orientation = 0;
   double m_charsize = 1;
+  double m_title_height = 0;  // of the last plot's main title, in its normal coordinates
   double m_zvalue = 0;       // normal z of the frame and of flat lines
   double m_thick = 0;
   double m_symsize = 1;
   double m_width = 0;        // XYOUTS: of the text drawn
+
+  // The last view from the side, its place as the page gives it, and where it lies since texts have taken their room.
+  struct s_view {
+    double matrix[16] = {}, place[4] = {}, fitted[4] = {};
+  } m_view;
 
   // ---- the drawings, one for each routine ----
   void axis();

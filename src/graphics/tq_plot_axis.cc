@@ -636,7 +636,7 @@ void c_plot_data::load_axes() {
 double c_plot_data::outer_end(c_device::e_axis axis) const {
   const auto& texts = m_device->m_texts;
   const bool is_x = axis == c_device::AXIS_X;
-  if (is_x && !m_title.empty()) return texts.top - 0.03 * texts.y;
+  if (is_x && !m_title.empty()) return texts.top - std::max(0.03 * texts.y, 1.2 * m_title_height);
   const double* region = &m_device->m_region[is_x ? 2 : 0];  // size and start
   return m_position_given && region[0] > 0 ? (1 - region[1]) / region[0] : is_x ? texts.top : texts.right;
 }

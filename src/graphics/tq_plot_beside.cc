@@ -64,12 +64,17 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
   return t;
 }
 
+// In the plot's own place on the surface, as the next plot of the page erases what lies beside it.
 void c_plot_axis::draw_beside(const s_text_beside& t) const {
   const double shape = double(m_device->m_x_size) / m_device->m_y_size;
-  const auto keep_inside = [](double middle, double half, double end) {
-    return std::max(std::min(middle, end - half), half);
+  const auto keep_inside = [this](double middle, double half, int side, double low, double high, double unit) {
+    const double whole[] = {1, 0}, *const part = m_device->m_region_set ? &m_device->m_region[side] : whole;
+    const auto edge = [&](double end) { return unit * std::clamp(part[1] + part[0] * end, 0., 1.); };
+    return std::max(std::min(middle, edge(high) - half), edge(low) + half);
   };
-  const double x = keep_inside(t.x, t.half_width(), shape), y = keep_inside(t.y, t.half_tall(), 1);
+  const auto& texts = m_device->m_texts;
+  const double x = keep_inside(t.x, t.half_width(), 0, texts.left, texts.right, shape);
+  const double y = keep_inside(t.y, t.half_tall(), 2, texts.bottom, texts.top, 1);
   m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, t.text, x / shape, y, 0, 0, t.height, 5,
                         t.angle);
 }
@@ -133,34 +138,64 @@ void for_titles(c_plot_data& p, int n_axes, F&& use) {
   }
 }
 
-// Where titles would leave the plot's place on the surface, the whole plot shrinks.
-void make_room(c_plot_data& p) {
+// The plot takes another place on the surface, its texts stay within theirs.
+void move_to(c_plot_data& p, const double* place) {
   c_device& device = *p.m_device;
   auto& texts = device.m_texts;
-  double (&region)[4] = device.m_region;
-  if (!device.m_region_set) std::copy_n((const double[]){1, 0, 1, 0}, 4, region);
+  double* const region = device.m_region;
+  if (std::equal(place, place + 4, region)) return;
+  const auto keep = [&](int side, double& low_end, double& high_end) {
+    const double size = place[side], start = place[side + 1];
+    for (double* end : {&low_end, &high_end}) *end = (region[side + 1] + region[side] * *end - start) / size;
+  };
+  keep(0, texts.left, texts.right);
+  keep(2, texts.bottom, texts.top);
+  std::copy_n(place, 4, region);
+  device.m_region_set = 1;
+  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) p.save_axis(axis);
+}
+
+// Where titles would leave the plot's place on the surface, the whole plot shrinks.
+void make_room(c_plot_data& p) {
+  const c_device& device = *p.m_device;
+  const auto& texts = device.m_texts;
+  double place[4];
+  std::copy_n(device.m_region, 4, place);
   const double shape = double(device.m_x_size) / device.m_y_size;
-  const auto fit = [](double& size, double& start, double& low_end, double& high_end, double low, double high) {
+  const auto fit = [](double* size_and_start, double low_end, double high_end, double low, double high) {
+    double &size = size_and_start[0], &start = size_and_start[1];
     const double first = start + size * low_end, last = start + size * high_end, most = 0.2 * (last - first);
     const double before = std::clamp(first - low, 0., most), behind = std::clamp(high - last, 0., most);
     const double scale = (last - first - before - behind) / (last - first);
-    if (!(scale < 1)) return false;
+    if (!(scale < 1)) return;
     start = first + before + (start - first) * scale;
     size *= scale;
-    low_end = (first - start) / size;
-    high_end = (last - start) / size;
-    return true;
   };
   double left = INFINITY, right = -INFINITY, bottom = INFINITY, top = -INFINITY;
   for_titles(p, 3, [&](const c_plot_axis&, const c_plot_axis::s_text_beside& t) {
     left = std::min(left, (t.x - t.half_width()) / shape), right = std::max(right, (t.x + t.half_width()) / shape);
     bottom = std::min(bottom, t.y - t.half_tall()), top = std::max(top, t.y + t.half_tall());
   });
-  const bool is_narrower = fit(region[0], region[1], texts.left, texts.right, left, right);
-  const bool is_lower = fit(region[2], region[3], texts.bottom, texts.top, bottom, top);
-  if (!is_narrower && !is_lower) return;
-  device.m_region_set = 1;
-  for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) p.save_axis(axis);
+  if (!p.m_title.empty() && p.m_charsize > 1)
+    top = std::max(top, place[3] + place[2] * (texts.top + 1.2 * p.m_title_height * (1 - 1 / p.m_charsize)));
+  fit(place, texts.left, texts.right, left, right);
+  fit(place + 2, texts.bottom, texts.top, bottom, top);
+  move_to(p, place);
+}
+
+// What is drawn into a view lies where that does, whatever texts either of them has.
+void find_place(c_plot_data& p) {
+  c_device& device = *p.m_device;
+  if (!device.m_region_set) std::copy_n((const double[]){1, 0, 1, 0}, 4, device.m_region);
+  c_plot_data::s_view view;
+  std::copy_n(p.m_t.m_matrix, 16, view.matrix);
+  std::copy_n(device.m_region, 4, view.place);
+  const bool is_same = std::equal(view.matrix, view.matrix + 16, p.m_view.matrix) &&
+                       std::equal(view.place, view.place + 4, p.m_view.place);
+  if (is_same && !p.m_erase && !p.m_erase_region) return move_to(p, p.m_view.fitted);
+  if (!p.m_t3d && !p.m_save) make_room(p);  // else other plots are to lie in the same place
+  std::copy_n(device.m_region, 4, view.fitted);
+  p.m_view = view;
 }
 
 }  // namespace
@@ -168,7 +203,7 @@ void make_room(c_plot_data& p) {
 void c_plot_data::draw_axes_beside(int n_axes) {
   place_axes(*this);
   for (c_plot_axis& axis : m_axis) axis.m_mark_len = axis.has_opposite() ? -axis.mark_inwards() : axis.mark_inwards();
-  if (!m_t3d && !m_save) make_room(*this);  // else other plots are to lie in the same place
+  find_place(*this);
   for (int i = 0; i < n_axes; ++i) {
     m_axis[i].m_is_aslant = true;
     draw_axis(c_device::e_axis(i));

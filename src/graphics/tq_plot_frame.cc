@@ -96,8 +96,11 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   const auto move_out = [](double& edge, double distance, double size, double start) {
     if (size > 0) edge = std::min(edge, std::max(edge - distance, -start / size));
   };
-  move_out(plot.m_device->m_texts.left, m.left - usual.left, region[0], region[1]);
-  move_out(plot.m_device->m_texts.bottom, m.bottom - usual.bottom, region[2], region[3]);
+  auto& texts = plot.m_device->m_texts;
+  move_out(texts.left, m.left - usual.left, region[0], region[1]);
+  move_out(texts.bottom, m.bottom - usual.bottom, region[2], region[3]);
+  if (!plot.m_title.empty() && region[2] > 0)
+    texts.top = std::max(texts.top, std::min(texts.top + m.top - usual.top, (1 - region[3]) / region[2]));
   m = usual;
 }
 
@@ -141,11 +144,23 @@ static void fit_texts(c_plot_data& plot, const s_margins& m) {
   }
 }
 
+// The main title grows with CHARSIZE as far as its margin has room. Above a view it lies beside the margins.
+static double title_height(const c_plot_data& plot) {
+  const c_device& device = *plot.m_device;
+  const double marks = c_plot_axis::outer_length(plot.m_axis[c_device::AXIS_X].m_ticklen);
+  const double room = device.m_texts.top - marks - device.m_window[c_device::AXIS_Y][1];
+  const double usual = 0.025 * device.m_texts.y, least = 0.7 * usual;
+  if (plot.m_t.is_turned()) return plot.m_charsize * std::clamp(0.64 * room, least, usual);
+  const double wanted = plot.m_charsize * usual;
+  return std::clamp(0.64 * room, std::min(least, wanted), wanted);
+}
+
 void c_plot_data::begin_frame() {
   m_device->m_color = m_color;
   const bool is_paper = m_device->m_kind == c_device::file && !m_background;  // which stays white, see its erase()
   m_device->m_background = is_paper ? 0xffffff : m_background;
   if (m_erase) m_device->erase(m_background, c_device::ERASE_ALL);  // may be refused: then the last plot stays in force
+  if (m_erase) m_view = {};
   s_margins m(*this);
   take_place(*this, m);
   use_matrix();
@@ -166,6 +181,7 @@ void c_plot_data::begin_frame() {
     save_axis(axis);
     a.save_range(true);
   }
+  m_title_height = title_height(*this);
 }
 
 void c_plot_data::draw_axis(c_device::e_axis axis) {
@@ -210,9 +226,7 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
 void c_plot_data::draw_title() {
   if (m_title.empty()) return;
   const auto& texts = m_device->m_texts;
-  const double marks = c_plot_axis::outer_length(m_axis[c_device::AXIS_X].m_ticklen), wanted = 0.025 * texts.y;
-  const double room = texts.top - marks - m_device->m_window[c_device::AXIS_Y][1];
-  const double height = std::clamp(0.64 * room, 0.7 * wanted, wanted);
+  const double height = m_title_height;
   m_device->m_t3d = 0;
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
                         1.96 * std::min(0.5 - texts.left, texts.right - 0.5), height, 5, 0);

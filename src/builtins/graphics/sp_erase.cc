@@ -12,6 +12,7 @@ void sp_erase(const s_arg& a) {
   call.device.init();
   call.device.erase(color_bits(color), c_device::ERASE_ALL);
   call.device.fini();
+  call.plot.m_view = {};
 }
 
 }  // namespace tq
