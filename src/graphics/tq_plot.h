@@ -228,10 +228,10 @@ public:
   double outer_end(c_device::e_axis axis) const;
   double axis_position(c_device::e_axis across) const;
 
-  // The device's scaling of an axis to and from !X, !Y or !Z, where it counts on the whole surface.
+  // The device's scaling of an axis to and from !X, !Y or !Z, where it counts on the whole surface. It is loaded before
+  // something is drawn into the last plot, or into another one that the program has put back.
   void save_axis(c_device::e_axis axis);
-  void load_axis(c_device::e_axis axis);
-  void load_axes();     // before something is drawn into the last plot, or another one that the program has put back
+  void load_axes();
   void release_data();  // the arrays, once they are drawn
 };
 

@@ -608,15 +608,6 @@ void c_plot_data::save_axis(c_device::e_axis axis) {
   std::copy_n(now.window, 2, sysvar<float>(variable, "WINDOW"));
 }
 
-void c_plot_data::load_axis(c_device::e_axis axis) {
-  const s_saved_axis saved(axis_names[axis]);
-  const s_page_part part = m_device->page_part(axis);
-  m_device->m_scale[axis] = {saved.log, saved.s[1] / part.size, (saved.s[0] - part.start) / part.size};
-  const bool has_window = saved.window[0] != saved.window[1];  // there is none before the first plot
-  for (int i = 0; i < 2; ++i)
-    m_device->m_window[axis][i] = ((has_window ? saved.window[i] : i) - part.start) / part.size;
-}
-
 // Those of the last plot stay as they are, to the last bit. Others, which the program has put back, count on the whole
 // surface also after a view, unless they are seen through its matrix.
 void c_plot_data::load_axes() {
@@ -627,7 +618,14 @@ void c_plot_data::load_axes() {
   if (std::all_of(std::begin(axes), std::end(axes), is_last)) return;
   const bool in_view = m_device->m_in_view;
   m_device->m_in_view = in_view && m_t3d;
-  for (const c_device::e_axis axis : axes) load_axis(axis);
+  for (const c_device::e_axis axis : axes) {
+    const s_saved_axis saved(axis_names[axis]);
+    const s_page_part part = m_device->page_part(axis);
+    m_device->m_scale[axis] = {saved.log, saved.s[1] / part.size, (saved.s[0] - part.start) / part.size};
+    const bool has_window = saved.window[0] != saved.window[1];  // there is none before the first plot
+    for (int i = 0; i < 2; ++i)
+      m_device->m_window[axis][i] = ((has_window ? saved.window[i] : i) - part.start) / part.size;
+  }
   m_device->m_in_view = in_view;
 }
 
@@ -714,6 +712,7 @@ void c_plot_data::axis() {
   a.m_charsize *= texts.y;
   a.m_label_size *= texts.y;
   const double* const window = m_device->m_window[which];
+  const s_axis_scale scale_of_plot = m_device->m_scale[which];
   m_device->set_axis(which, a.m_log, a.m_min, a.m_max, window[0], window[1]);
   const bool is_x = which == c_device::AXIS_X, is_z = which == c_device::AXIS_Z;
   const bool has_title = !a.m_title.empty() && !is_z;
@@ -737,7 +736,7 @@ void c_plot_data::axis() {
                           0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
   }
   if (m_save) g_session->graphics->keep_type(which, a.m_log), save_axis(which);
-  else load_axis(which);
+  else m_device->m_scale[which] = scale_of_plot;
 }
 
 }  // namespace tq

@@ -66,7 +66,7 @@ void draw_points(const c_plot_data& plot, const c_plot_window& window, const s_p
   if (plot.m_psym <= 0) draw_lines(device, window, p);
   draw_lines(device, window, corners);
   const char character = " +*.#vox   "[std::abs(plot.m_psym)];
-  if (character != ' ') device.set_line_style(0);  // dashes would leave them open
+  if (character != ' ' && device.m_line_style) device.set_line_style(0);  // dashes would leave them open
   for (int i = first; i < p.n && character != ' '; ++i)
     if (p.is_valid(i) && window.holds(p.x[i], p.y[i]))
       device.draw_string(c_device::COORD_DEVICE, c_device::PLANE_XY, std::string(1, character), p.x[i], p.y[i], 0, 0,
