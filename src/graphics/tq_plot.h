@@ -64,6 +64,7 @@ public:
   bool m_is_aslant = false;  // seen from the side: texts stand beside the axis and face the reader
   bool m_is_high[2] = {};    // at which end of the two other axes, in their order x, y, z, this one stands
   bool m_is_within = false;  // at the far side of the window, with its labels in there
+  bool m_is_on_page = false;  // seen from the side, in one of the places of a page
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -95,6 +96,7 @@ public:
     const std::string& text;
     double angle, height;
     double x, y, width, tall;
+    double axis_x, axis_y;  // the point of the axis
     // From the middle to the edges of the ink: some letters reach below the line.
     double half_width() const { return width / 2 + (angle ? 0.3 * height : 0); }
     double half_tall() const { return tall / 2 + (angle ? 0 : 0.3 * height); }

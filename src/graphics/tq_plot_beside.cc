@@ -56,7 +56,8 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
                                                     double gap, double angle) const {
   const double part = part_of_surface(*m_device);
   const s_way_off off(*this, point);
-  s_text_beside t{text, angle, part * height, 0, 0, part * height * c_device::text_width(text), part * height};
+  s_text_beside t{text,          angle,    part * height, 0, 0, part * height * c_device::text_width(text),
+                  part * height, off.at.x, off.at.y};
   if (angle) std::swap(t.width, t.tall);
   const double way = part * gap + off.extent(t.width, t.tall) / 2;
   t.x = off.at.x + way * off.way.x;
@@ -64,17 +65,24 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
   return t;
 }
 
-// In the plot's own place on the surface, as the next plot of the page erases what lies beside it.
+// On the surface, and on a page in the plot's own place, if the axis doesn't leave it: the next plot erases what lies
+// beside it.
 void c_plot_axis::draw_beside(const s_text_beside& t) const {
   const double shape = double(m_device->m_x_size) / m_device->m_y_size;
-  const auto keep_inside = [this](double middle, double half, int side, double low, double high, double unit) {
-    const double whole[] = {1, 0}, *const part = m_device->m_region_set ? &m_device->m_region[side] : whole;
-    const auto edge = [&](double end) { return unit * std::clamp(part[1] + part[0] * end, 0., 1.); };
-    return std::max(std::min(middle, edge(high) - half), edge(low) + half);
-  };
   const auto& texts = m_device->m_texts;
-  const double x = keep_inside(t.x, t.half_width(), 0, texts.left, texts.right, shape);
-  const double y = keep_inside(t.y, t.half_tall(), 2, texts.bottom, texts.top, 1);
+  const double* const region = m_device->m_region;
+  const auto edge = [](const double* part, double end) { return std::clamp(part[1] + part[0] * end, 0., 1.); };
+  s_box place{0, 0, shape, 1};
+  if (m_is_on_page && m_device->m_region_set) {
+    const s_box own{shape * edge(region, texts.left), edge(region + 2, texts.bottom), shape * edge(region, texts.right),
+                    edge(region + 2, texts.top)};
+    if (own.holds(t.axis_x, t.axis_y)) place = own;
+  }
+  const auto keep_inside = [](double middle, double half, double first, double last) {
+    return std::max(std::min(middle, last - half), first + half);
+  };
+  const double x = keep_inside(t.x, t.half_width(), place.x0, place.x1);
+  const double y = keep_inside(t.y, t.half_tall(), place.y0, place.y1);
   m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, t.text, x / shape, y, 0, 0, t.height, 5,
                         t.angle);
 }
@@ -202,7 +210,10 @@ void find_place(c_plot_data& p) {
 
 void c_plot_data::draw_axes_beside(int n_axes) {
   place_axes(*this);
-  for (c_plot_axis& axis : m_axis) axis.m_mark_len = axis.has_opposite() ? -axis.mark_inwards() : axis.mark_inwards();
+  for (c_plot_axis& axis : m_axis) {
+    axis.m_mark_len = axis.has_opposite() ? -axis.mark_inwards() : axis.mark_inwards();
+    axis.m_is_on_page = !m_position_given && !m_region_given;
+  }
   find_place(*this);
   for (int i = 0; i < n_axes; ++i) {
     m_axis[i].m_is_aslant = true;

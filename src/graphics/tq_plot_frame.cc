@@ -226,7 +226,7 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
 void c_plot_data::draw_title() {
   if (m_title.empty()) return;
   const auto& texts = m_device->m_texts;
-  const double height = m_title_height;
+  const double height = m_title_height = title_height(*this);  // a view has made room
   m_device->m_t3d = 0;
   m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
                         1.96 * std::min(0.5 - texts.left, texts.right - 0.5), height, 5, 0);

@@ -67,7 +67,7 @@ public:
 
   // COLOR, LINESTYLE, THICK, T3D, NOCLIP and the choice of DATA, DEVICE or NORMAL, with their system variables.
   void read_pen();
-  // For texts: LINESTYLE and THICK of the call only, as letters can't be read with those that !P has for curves.
+  // For texts and axes: LINESTYLE and THICK of the call only, as letters in those of !P, for curves, can't be read.
   void read_text_pen();
   void set_pen();  // into the plot state; refuses a negative THICK
   void read_symbol();  // PSYM and SYMSIZE, into the plot state
