@@ -164,27 +164,53 @@ double ibeta(double a, double b, double x) {
 
 // ---- Bessel functions ----
 
-// The library takes a time that grows with the order, up to seconds, and loops for infinities. A large order far above
-// x has reached its limit; near x and below it nothing is computed.
+// For x from 0 on. The library takes a time that grows with the order, up to seconds, and loops for infinities. A large
+// order far above x has reached the value at 0; near x and below it nothing is computed. Where whole orders overflow,
+// the library gives NaN.
 template <class F>
-static double bessel(F&& f, double x, double order, double at_infinity, double at_large_order) {
+static double bessel(F&& f, double x, double order, double at_infinity, double at_0) {
   static constexpr double largest_order = 1e6;
-  if (order > largest_order) return x < order / 2 ? at_large_order : no_number;
-  return compute(x + order, [&] { return std::isinf(x) ? at_infinity : f(); });
+  return compute(x + order, [&] {
+    const double size = std::abs(order);
+    if (x < 0 || (size > largest_order && x >= size / 2)) return no_number;
+    if (std::isinf(x)) return at_infinity;
+    const double value = x == 0 || size > largest_order ? at_0 : f();
+    return std::isnan(value) ? at_0 : value;
+  });
+}
+
+// The functions of the first kind grow without limit towards 0 where their order is negative and not whole, those of
+// the second kind but where Y is one of the first kind.
+static double first_kind_at_0(double order) {
+  const double part = order < 0 ? bm::sin_pi(std::fmod(-order, 2), policy) : 0;
+  return order == 0 ? 1 : part > 0 ? infinity : part < 0 ? -infinity : part + 0.0;  // no negative zero
+}
+static double y_at_0(double order) {
+  const double part = order < 0 ? bm::cos_pi(std::fmod(order, 2), policy) : 1;
+  return part > 0 ? -infinity : part < 0 ? infinity : part;
+}
+
+// With a whole order the functions of the first kind are even or odd, with any other one they are not real below 0.
+static double parity(double order) {
+  return compute(order, [=] {
+    const double rest = std::fmod(std::abs(order), 2);
+    return rest == 0 ? 1 : rest == 1 ? -1 : no_number;
+  });
 }
 
 double bessel_i(double x, double order) {
-  return bessel([=] { return bm::cyl_bessel_i(order, x, policy); }, x, order, infinity, 0);
+  if (x < 0) return parity(order) * bessel_i(-x, order) + 0.0;
+  return bessel([=] { return bm::cyl_bessel_i(order, x, policy); }, x, order, infinity, first_kind_at_0(order));
 }
 double bessel_j(double x, double order) {
-  return bessel([=] { return bm::cyl_bessel_j(order, x, policy); }, x, order, 0, 0);
+  if (x < 0) return parity(order) * bessel_j(-x, order) + 0.0;
+  return bessel([=] { return bm::cyl_bessel_j(order, x, policy); }, x, order, 0, first_kind_at_0(order));
 }
-// These two grow without limit towards 0, where the library gives NaN.
 double bessel_k(double x, double order) {
-  return x == 0 ? infinity : bessel([=] { return bm::cyl_bessel_k(order, x, policy); }, x, order, 0, infinity);
+  return bessel([=] { return bm::cyl_bessel_k(order, x, policy); }, x, order, 0, infinity);
 }
 double bessel_y(double x, double order) {
-  return x == 0 ? -infinity : bessel([=] { return bm::cyl_neumann(order, x, policy); }, x, order, 0, -infinity);
+  return bessel([=] { return bm::cyl_neumann(order, x, policy); }, x, order, 0, y_at_0(order));
 }
 
 // ---- distributions ----

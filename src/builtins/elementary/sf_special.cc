@@ -45,12 +45,9 @@ void sf_ibeta(const s_arg& a) { apply_fun3(a, special::ibeta); }
 // ---- Bessel functions ----
 
 template <double (*f)(double, double)>
-static double from_zero_on(double x, double order) { return x < 0 || order < 0 ? 0 : f(x, order); }
-
-template <double (*f)(double, double)>
 static void bessel(const s_arg& a) {
   if (a.count < 2) throw c_error(err_too_few_args);
-  a.machine->bin_minor_fun(real_fun2<from_zero_on<f>>, a.args[0], a.args[1], a.result);
+  a.machine->bin_minor_fun(real_fun2<f>, a.args[0], a.args[1], a.result);
 }
 
 TQ_KEYWORDS(sf_beseli, double, iter);
