@@ -62,10 +62,10 @@ void with_moments(const s_arg& a, const c_data* is_double, bool skip_nan, int n,
   });
 }
 
-void check_elements(const s_arg& a) {
+void check_elements(const s_arg& a, int fewest) {
   a.args[0]->check_array(s_arg::pos(0));
   a.args[0]->check_num(s_arg::pos(0));
-  if (a.args[0]->nelem() < 2) throw c_error(err_size_mismatch);
+  if (a.args[0]->nelem() < fewest) throw c_error(err_size_mismatch);
 }
 
 void set(c_data* to, double v, bool single) { single ? to->set_f4(float(v)) : to->set_f8(v); }
@@ -76,7 +76,7 @@ void set(c_data* to, const std::complex<double>& v, bool single) {
 // MEAN and its kin, whose keywords are the same: computes the first n moments and returns what pick(moments) chooses.
 template <class F>
 void one_moment(const s_arg& a, int n, F&& pick) {
-  check_elements(a);
+  check_elements(a, std::min(n, 2));
   with_moments(a, a.key(sf_mean_key::k_double), a.key_set(sf_mean_key::k_nan), n, false,
                [&](const auto& m, bool single) { set(a.result, pick(m), single); });
 }
@@ -84,7 +84,7 @@ void one_moment(const s_arg& a, int n, F&& pick) {
 }  // namespace
 
 void sf_moment(const s_arg& a) {
-  check_elements(a);
+  check_elements(a, 2);
   const int n = int_key(a, k_maxmoment, 4);
   if (n < 1 || n > 4) throw c_error(err_range, s_arg::key_pos(k_maxmoment));
   const int computed = a.key(k_sdev) ? std::max(n, 2) : n;
