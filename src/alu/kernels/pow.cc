@@ -65,13 +65,23 @@ static double double_power(double base, double exponent) {
   return std::exp(exponent * std::log(base));
 }
 
+// Zero has a power of zero only for these, without regard to what follows an imaginary unit.
+template <class E>
+bool keeps_zero(const E& exponent) {
+  return std::isgreaterequal(exponent, E(0));
+}
+template <class E>
+bool keeps_zero(const std::complex<E>& e) {
+  return keeps_zero(e.real()) && !std::isnan(e.imag());
+}
+
 template <class T, class E>
 auto real_power(const T& base, const E& exponent) {
   using D = std::conditional_t<is_cplx<T>, T, E>;
   if (is_integral(exponent)) return D(integer_power(base, number<int64_t>(exponent)));
   // Only this pair takes the library's word for the logarithm of zero.
   constexpr bool single = std::is_same_v<T, float> && is_cplx<E>;
-  if (!single && base == T(0)) return D(base);
+  if (!single && base == T(0) && keeps_zero(exponent)) return D(base);
   if constexpr (is_cplx<D>) return std::exp(exponent * std::log(base));
   else if constexpr (std::is_same_v<D, double>) return double_power(base, exponent);
   else if (formula::is_above_zero(base) && std::isfinite(exponent))
