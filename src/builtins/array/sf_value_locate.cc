@@ -30,10 +30,21 @@ int32_t locate(const T* vector, int32_t n, const V& v) {
   return bisect(n, v < last, [&](int32_t i) { return v >= vector[i]; });
 }
 
-// The values meet the vector's elements as a V, which holds both exactly.
+template <class T>
+bool is_nan(const T& v) {
+  if constexpr (std::is_floating_point_v<T>) return std::isnan(v);
+  else return false;
+}
+
+// The values meet the vector's elements as a V, which holds both exactly. NaN elements at the ends, where sorting puts
+// them, tell no direction: the search is among the others. A NaN value lies before all.
 template <class T, class V>
 void locate_all(const c_data* vector, const c_data* values, int32_t* places) {
-  const int32_t n = vector->nelem(), m = values->nelem();
+  const T* const elements = vector->elems<T>();
+  int32_t begin = 0, end = vector->nelem();
+  while (begin < end && is_nan(elements[end - 1])) --end;
+  while (begin < end && is_nan(elements[begin])) ++begin;
+  const int32_t n = end - begin, m = values->nelem();
   const int32_t steps = int32_t(3.0 * std::log(double(n) + 1) + 1);
   run_blocks(m, 1000, 200000 / steps, [&](int32_t, int32_t first, int32_t count) {
     const V* v = values->elems<V>() + first;
@@ -45,7 +56,8 @@ void locate_all(const c_data* vector, const c_data* values, int32_t* places) {
           converted.assign(values->elems<S>() + first, values->elems<S>() + first + count);
         v = converted.data();
       });
-    for (int32_t i = 0; i < count; ++i) places[first + i] = locate(vector->elems<T>(), n, v[i]);
+    for (int32_t i = 0; i < count; ++i)
+      places[first + i] = !n || is_nan(v[i]) ? -1 : begin + locate(elements + begin, n, v[i]);
   });
 }
 
