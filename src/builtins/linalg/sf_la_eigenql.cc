@@ -64,8 +64,9 @@ public:
 
   void run() {
     const bool is_empty = m_w.range == 'V' && m_w.method != divide_conquer && !(real(m_w.low) < real(m_w.high));
-    if (is_empty) m_found = 0;
-    const int info = is_empty ? 0 : m_w.method == divide_conquer ? conquer() : select();
+    const bool is_finite = m_matrix.is_finite('L') && (!m_second || m_second->is_finite('L'));
+    if (is_empty || !is_finite) m_found = 0;
+    const int info = !is_finite ? not_finite : is_empty ? 0 : m_w.method == divide_conquer ? conquer() : select();
     if (m_found) {
       m_a.result->create_vector(type_of<real>(), m_found, c_data::no_zero);
       std::copy_n(m_values.data(), m_found, m_a.result->elems<real>());

@@ -21,6 +21,7 @@ public:
   }
 
   void run() {
+    if (!m_schur.is_finite()) check_info(not_finite);
     if (wants_conditions()) find_conditions();
     check_info(vectors_of_schur_form('B', m_left ? m_left->data() : nullptr, m_right.data()));
     turn_back();

@@ -16,6 +16,7 @@ void sf_la_gm_linear_model(const s_arg& a) {
 
   with_precision(working_type(a.key(k_double), {first, second, d}), [&]<class T>() {
     const c_columns<T> left(first), right(second), sum(d);
+    if (!left.is_finite() || !right.is_finite()) check_info(not_finite);
     c_data y;
     y.create_vector(type_of<T>(), p, c_data::zero);
     a.result->create_vector(type_of<T>(), m, c_data::zero);

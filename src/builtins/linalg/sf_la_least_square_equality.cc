@@ -20,6 +20,7 @@ void sf_la_least_square_equality(const s_arg& a) {
   with_precision(working_type(a.key(k_double), {matrix, second, c, d}), [&]<class T>() {
     using real = real_of<T>;
     const c_columns<T> equations(matrix), exact(second), right(c), exact_right(d);
+    if (!equations.is_finite() || !exact.is_finite()) check_info(not_finite);
     a.result->create_vector(type_of<T>(), n, c_data::zero);
     c_work<T> w;
     const int info = w.run([&] {

@@ -7,13 +7,20 @@ namespace tq {
 TQ_KEYWORDS(sp_la_choldc, double, status, upper);
 TQ_KEYWORDS(sp_choldc, double);
 
+// Stores the factor in its triangle of the matrix, 'L' or 'U'.
+template <class T>
+static int make_factor(char triangle, const linalg::c_columns<T>& matrix) {
+  if (!matrix.is_finite(triangle)) return linalg::not_finite;
+  return lapack::potrf<T>(triangle, matrix.rows, matrix, matrix.rows);
+}
+
 void sp_la_choldc(const s_arg& a) {
   using namespace linalg;
   const c_data* const matrix = matrix_arg(a, 0);
-  const int32_t n = check_square(matrix, s_arg::pos(0));
+  check_square(matrix, s_arg::pos(0));
   with_precision(working_type(a.key(sp_la_choldc_key::k_double), {matrix}), [&]<class T>() {
     const c_columns<T> factor(matrix);
-    const int info = lapack::potrf<T>(a.key_set(k_upper) ? 'U' : 'L', n, factor, n);
+    const int info = make_factor(a.key_set(k_upper) ? 'U' : 'L', factor);
     c_data result;
     factor.store(&result, matrix->desc);
     store_outputs(a, {{a.args[0], &result}}, info, k_status);
@@ -28,7 +35,7 @@ void sp_choldc(const s_arg& a) {
   with_precision(working_type(a.key(sp_choldc_key::k_double), {matrix}), [&]<class T>() {
     const c_columns<T> whole(matrix), factor(n, n);
     factor.copy(whole);
-    if (const int info = lapack::potrf<T>('U', n, factor, n)) throw c_error(err_lapack, 0, info);
+    check_info(make_factor('U', factor));
 
     c_data result, diagonal;
     diagonal.create_vector(type_of<T>(), n, c_data::no_zero);

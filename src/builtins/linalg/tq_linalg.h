@@ -88,9 +88,16 @@ public:
 
   T* data() const { return m_data.data(); }
   T& operator()(int32_t row, int32_t column) const { return m_data[int64_t(column) * rows + row]; }
-  bool is_finite() const {
-    return std::all_of(data(), data() + int64_t(rows) * columns,
-                       [](T v) { return std::isfinite(std::real(v)) && std::isfinite(std::imag(v)); });
+  // With LAPACK's letter for a triangle of a square matrix only its elements count.
+  bool is_finite(char triangle = 'A') const {
+    for (int32_t k = 0; k < columns; ++k) {
+      const int32_t first = triangle == 'L' ? k : 0, end = triangle == 'U' ? k + 1 : rows;
+      const T* const column = data() + int64_t(k) * rows;
+      if (!std::all_of(column + first, column + end,
+                       [](T v) { return std::isfinite(std::real(v)) && std::isfinite(std::imag(v)); }))
+        return false;
+    }
+    return true;
   }
   void copy(const c_columns& from) const { std::copy_n(from.data(), int64_t(rows) * columns, data()); }
 
