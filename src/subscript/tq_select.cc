@@ -97,6 +97,13 @@ static bool is_subscripts(const c_select_list& list) {
   return list.n == 1 && list.levels[0].kind == c_select::subscripts;
 }
 
+// A tag of a variable alone. The value is that of reading it: a single structure gives the field without dimensions of
+// its own.
+static bool is_field_of(const c_data* base, const c_select_list& list) {
+  if (list.n != 1 || list.levels[0].kind != c_select::tag) return false;
+  return base->is_defined() && base->type == c_data::STRUCT && base->kind == list.levels[0].sid;
+}
+
 void c_machine::rhs_sel(c_data* sel) {
   c_access access(this);
   c_data value(c_data::seg_temp);
@@ -109,6 +116,7 @@ void c_machine::rhs_sel(c_data* sel) {
   } else {
     const t_list list = access.take_list(sel);
     if (is_subscripts(*list)) access.read(base, list->levels[0].subs, &value);
+    else if (is_field_of(base, *list)) c_access::read_field(base, list->levels[0].field, &value);
     else access.view(*list).read(&value);
   }
   base->reset_if_tmp();
@@ -120,7 +128,9 @@ void c_machine::sel_form(c_data* sel) {
   c_data* const base = access.base(selection_base(sel));
   if (is_element(sel) || base->flags & c_data::ASSOC) return rhs_sel(sel);
   c_data value(c_data::seg_temp);
-  access.view(*access.take_list(sel)).describe(&value);
+  const t_list list = access.take_list(sel);
+  if (is_field_of(base, *list)) c_access::read_form(base, list->levels[0].field, &value);
+  else access.view(*list).describe(&value);
   base->reset_if_tmp();
   sel->free_and_move(&value);
 }
