@@ -243,11 +243,12 @@ void c_machine::set_catch() {
     variable.kind = c_data::ref_heap;
     variable.heap_id = id;
   }
-  // Where a loop comes here again it is the same handler, which CATCH, /CANCEL then ends.
+  // Where a loop comes here again it is the same handler, and those that were set after it are to be set anew.
   const arch::t_rcode* const resume = m->top->pc + m->top->pc->length;
-  const bool is_set = m->catches.belongs_to(m->index()) && m->catches.back().resume == resume;
-  s_state::s_catch& handler = is_set ? m->catches.back() : m->catches.push();
-  handler = {m->index(), resume, variable};
+  for (size_t i = m->catches.size(); i-- > 0 && m->catches[i].frame == m->index();)
+    if (m->catches[i].resume == resume)
+      while (m->catches.size() > i) m->catches.pop();
+  m->catches.push() = {m->index(), resume, variable};
 }
 
 void c_machine::cancel_catch() {
