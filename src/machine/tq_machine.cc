@@ -57,13 +57,15 @@ c_machine::s_state::~s_state() {
 
 c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
 
-void c_machine::check_output(const c_data* key) {
+void c_machine::check_output(const c_data* output) {
   s_state* const m = g_session->machine->m;
   const arch::t_rcode* const block = m->depth ? m->levels[m->depth - 1].block : nullptr;
-  if (!block || key->segment != c_data::seg_temp) return;
+  if (!block || output->segment != c_data::seg_temp) return;
   const s_call_block b{block};
+  for (int i = 0; i < b.n_args(); ++i)
+    if (b.is_part(i) && m->cell(b.arg(i)) == output) throw c_error(err_named_variable);
   for (int i = 0; i < b.n_keys(); ++i)
-    if (b.is_part_key(i) && m->cell(b.key_value(i)) == key) throw c_error(err_named_variable);
+    if (b.is_part_key(i) && m->cell(b.key_value(i)) == output) throw c_error(err_named_variable);
 }
 
 c_data* c_machine::un_ref(const s_data_ref& r) {

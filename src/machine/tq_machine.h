@@ -152,8 +152,8 @@ public:
   // The cell that an operand unit of the running code means, as it is. For those who look at their own call: the
   // argument was written as a variable when the cell is one, and a parameter when it is a reference.
   c_data* operand(const arch::t_rcode& unit) const;
-  // Refuses a keyword of the running built-in routine that was written as an element or a field, for one that takes a
-  // result: it comes as a value, and the result would be lost.
+  // Refuses an argument or keyword of the running built-in routine that was written as an element or a field, for one
+  // that takes a result: it comes as a value, and the result would be lost.
   static void check_output(const c_data* key);
   // Name of a value for messages: of its variable, or a placeholder such as <expr>.
   std::string get_data_name(const c_data* v, int mode, const c_exec* exec);

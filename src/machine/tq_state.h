@@ -18,7 +18,8 @@ struct s_call_block {
   int n_args() const { return u[4].word0; }
   const arch::t_rcode& arg(int i) const { return u[5 + i]; }
   int n_keys() const { return u[5 + n_args()].word0; }
-  // Whether keyword i was written as an element or a field. Those from number 31 on are marked together.
+  // Whether argument or keyword i was written as an element or a field. Those from number 31 on are marked together.
+  bool is_part(int i) const { return u[4].word1 >> std::min(i, 31) & 1; }
   bool is_part_key(int i) const { return u[5 + n_args()].word1 >> std::min(i, 31) & 1; }
   arch::t_rcode& cache() const { return const_cast<arch::t_rcode&>(u[6 + n_args()]); }
   int extra() const { return int(u[7 + n_args()].word0); }         // place among the keywords, -1: none

@@ -105,6 +105,7 @@ void sf_sort(const s_arg& a) {
   value->check_numstr(s_arg::pos(0));
   const int32_t n = value->nelem();
   const bool in_place = a.key_set(k_inplace);
+  if (in_place) check_target(a, 0);
   if (in_place && value->is_variable()) value->check_misc(value->type, value->shape());
   with_sortable(value, [&](auto e) {
     auto* v = value->elems<decltype(e)>();

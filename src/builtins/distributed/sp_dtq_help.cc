@@ -45,6 +45,7 @@ void state_of(const s_arg& a, c_file_unit* unit) {
 
 void sp_dtq_help(const s_arg& a) {
   const int choice = chosen_key(a, {k_hosts, k_slaves});
+  if (a.key(k_output)) c_machine::check_output(a.key(k_output));
   c_file_unit text;
   c_file_unit* unit = a.session->out;
   if (a.key(k_output)) {

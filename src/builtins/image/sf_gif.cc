@@ -56,7 +56,7 @@ void sf_query_gif(const s_arg& a) {
 }
 
 void sp_read_gif(const s_arg& a) {
-  check_target(a, 1);
+  for (int i = 1; i < a.count; ++i) check_target(a, i);
   const std::string& name = text_arg(a, 0);
   s_palette::check_count(a, 2);
   const c_gif_reader gif(name);

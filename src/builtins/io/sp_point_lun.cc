@@ -16,6 +16,7 @@ void sp_point_lun(const s_arg& a) {
     a.session->get_file_unit(number)->set_pos(position);
     return;
   }
+  check_target(a, 1);
   if (number == INT_MIN) throw c_error(err_range, s_arg::pos(0));
   const int64_t position = a.session->get_file_unit(-number)->get_pos();
   if (position > INT_MAX) a.args[1]->set_i8(position);

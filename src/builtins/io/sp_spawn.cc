@@ -49,6 +49,8 @@ private:
 
 void sp_spawn(const s_arg& a) {
   for (int i = 1; i < a.count; ++i) check_target(a, i);
+  for (const int key : {k_count, k_exit_status})
+    if (a.key(key)) c_machine::check_output(a.key(key));
   const std::string shell = a.key_set(k_sh) ? "/bin/sh" : a.key_set(k_noshell) ? "" : c_osdep::shell();
   a.session->out->refresh();
   a.session->err->refresh();

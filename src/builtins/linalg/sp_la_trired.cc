@@ -36,7 +36,7 @@ void reduce(const s_arg& a, const c_data* is_double, bool upper, int32_t place) 
     if constexpr (is_complex<T>)
       for (int64_t i = 0; i < int64_t(n) * n; ++i) q.data()[i] = std::conj(q.data()[i]);
     q.store(&vectors, matrix->desc);
-    s_arg::put({{a.args[0], &vectors}, {a.args[1], &diagonal}, {a.args[2], &beside}});
+    s_arg::put({{by_product_arg(a, 0), &vectors}, {a.args[1], &diagonal}, {a.args[2], &beside}});
   });
 }
 

@@ -55,6 +55,8 @@ void check_outputs(const s_arg& a, int end, int first) {
         throw c_error(err_invalid_value, s_arg::pos(i));
 }
 
+c_data* by_product_arg(const s_arg& a, int i) { return a.args[i]->segment == c_data::seg_temp ? nullptr : a.args[i]; }
+
 char balance_job(const s_arg& a, int key) { return "NBPS"[int_key(a, key, 1, 0, 3)]; }
 
 s_block permuted_block(const s_arg& a, int key, int32_t n) {

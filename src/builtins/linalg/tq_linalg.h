@@ -35,6 +35,8 @@ void check_right_sides(const c_data* v, int32_t n, int position);
 void check_same_shape(const c_data* v, const c_data* other, int position);
 // One variable can't take two of the arguments from `first` to before `end`.
 void check_outputs(const s_arg& a, int end, int first = 0);
+// Argument i for a result that not everybody wants, which elements and fields go without.
+c_data* by_product_arg(const s_arg& a, int i);
 
 // LAPACK's letter for the keyword BALANCE.
 char balance_job(const s_arg& a, int key);

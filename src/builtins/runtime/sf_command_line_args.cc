@@ -10,7 +10,9 @@ void sf_command_line_args(const s_arg& a) {
   const std::vector<std::string>& words = a.session->get_args();
   if (words.empty()) a.result->set_sg("");
   else set_texts(a.result, words);
-  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(words.size()));
+  c_data count;
+  count.set_i4(int32_t(words.size()));
+  s_arg::put(a.key(k_count), std::move(count));
 }
 
 }  // namespace tq

@@ -34,7 +34,9 @@ void sf_obj_class(const s_arg& a) {
     names.push_back(id ? structures[id]->name : "");
     is_list = false;
   }
-  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(names.size()));
+  c_data count;
+  count.set_i4(int32_t(names.size()));
+  s_arg::put(a.key(k_count), std::move(count));
   if (names.empty()) a.result->set_sg("");
   else if (is_list) set_texts(a.result, names);
   else a.result->set_sg(names[0]);

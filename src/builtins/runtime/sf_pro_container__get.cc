@@ -52,7 +52,9 @@ void sf_pro_container__get(const s_arg& a) {
   } else {
     a.result->set_ob(list[0]);
   }
-  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(count));
+  c_data number;
+  number.set_i4(int32_t(count));
+  s_arg::put(a.key(k_count), std::move(number));
 }
 
 }  // namespace tq

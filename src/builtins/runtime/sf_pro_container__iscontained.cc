@@ -20,7 +20,9 @@ void sf_pro_container__iscontained(const s_arg& a) {
     if (numbers.size() == 1) set_integer(v, numbers[0], false);
     else set_integers(v, numbers, false);
   };
-  if (a.key(k_position)) set(a.key(k_position), where);
+  c_data position;
+  set(&position, where);
+  s_arg::put(a.key(k_position), std::move(position));
   set(a.result, is_contained);
 }
 

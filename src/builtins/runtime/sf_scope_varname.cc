@@ -45,7 +45,9 @@ void sf_scope_varname(const s_arg& a) {
     if (!a.count) names = variables_of(a, scope);
     for (int i = 0; i < a.count; ++i) names.push_back(a.machine->get_data_name(a.args[i], 0, scope));
   }
-  if (a.key(k_count)) a.key(k_count)->set_i4(int32_t(names.size()));
+  c_data count;
+  count.set_i4(int32_t(names.size()));
+  s_arg::put(a.key(k_count), std::move(count));
   if (names.empty() && !block.empty()) throw c_error(err_array_size, 0, 0);
   set_texts(a.result, names);
 }

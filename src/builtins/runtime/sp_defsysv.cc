@@ -13,9 +13,11 @@ void sp_defsysv(const s_arg& a) {
   const std::string name = upper(text.substr(1));
 
   const bool exists = a.session->sysvar_names.has(name);
+  c_data answer;
+  answer.set_u1(exists);
+  s_arg::put(a.key(k_exists), std::move(answer));
   c_data& variable = a.session->sysvars[a.session->add_sysvar(name)];
   if (!exists) variable.access = 0;
-  if (a.key(k_exists)) a.key(k_exists)->set_u1(exists);
 
   if (a.count > 1) {
     c_data* value = a.args[1];

@@ -42,7 +42,9 @@ inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment
     if (as_ids) result.elems<uint32_t>()[i] = is_live(a, ids[i]) ? ids[i] : 0;
     else result.elems<uint8_t>()[i] = is_live(a, ids[i]);
   }
-  if (count) count->set_i4(int32_t(live.size()));
+  c_data number;
+  number.set_i4(int32_t(live.size()));
+  s_arg::put(count, std::move(number));
   a.result->move(&result);
 }
 
