@@ -30,6 +30,8 @@ struct s_rgb {
   uint8_t red, green, blue;
 };
 
+constexpr int n_line_styles = 6;  // 0 is solid, each other one has dashes of its own
+
 // How data values of one axis become normal coordinates.
 struct s_axis_scale {
   int m_log = 0;  // the decimal logarithm is taken first
@@ -133,7 +135,7 @@ public:
   virtual void fill_draw_dev(const double* x, const double* y, int fill_color, int edge_color);  // four corners
   virtual void put_image(const s_image& image) = 0;
   virtual void set_color(int line_color, int fill_color) = 0;  // negative: as it is
-  virtual void set_line_style(int style) = 0;  // 0 to 5
+  virtual void set_line_style(int style) = 0;
   virtual void set_line_thick(double thick) = 0;
 
   // These end with error 59 where a device has none. Rows come lowest first, with 3 bytes a pixel where true_color is

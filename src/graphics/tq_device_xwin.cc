@@ -16,6 +16,7 @@ namespace tq {
 
 static const std::string dashes[] = {
     "", "\2\4", "\7\7", "\7\3\1\3", "\7\3\1\3\1\3\1\3", "\17\5"};  // lengths of marks and gaps for each line style
+static_assert(std::size(dashes) == n_line_styles);
 
 enum { x_copy = 3 };  // the graphics function that replaces what is there
 

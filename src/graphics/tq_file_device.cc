@@ -296,8 +296,9 @@ void c_page_device::put_color(s_rgb c, const char* end) {
 void c_page_device::set_line_style(int style) {
   static const char* const dashes[] = {
     "", "75 75", "250 150", "250 150 50 150", "250 150 50 150 50 150 50 150", "500 200"};
+  static_assert(std::size(dashes) == n_line_styles);
   m_line_style = style;
-  if (style < 0 || style > 5) return;
+  if (style < 0 || style >= n_line_styles) return;
   interrupt_path();
   put(std::string(" [") + dashes[style] + "] 0 " + m_words.dash);
 }

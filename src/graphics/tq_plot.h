@@ -167,7 +167,7 @@ public:
   int m_position_given = 0, m_region_given = 0;
   int m_lego = 0;            // SURFACE: cells are boxes
   int m_n_args = 0;          // SURFACE, SHADE_SURF: 1 when only z was given, so that x and y are regular
-  int m_linestyle = 0;       // 0 to 5
+  int m_linestyle = 0;
   int m_continue = 0;        // PLOTS: from m_last on
   std::string m_title;       // of the whole plot
   std::string m_text;        // XYOUTS

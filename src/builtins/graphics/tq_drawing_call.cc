@@ -145,7 +145,7 @@ void c_drawing_call::set_pen() {
   plot.m_device = &device;
   plot.m_coord = m_coord;
   plot.m_color = color_bits(m_color);
-  plot.m_linestyle = std::clamp(m_linestyle, 0, 5);
+  plot.m_linestyle = std::clamp(m_linestyle, 0, n_line_styles - 1);
   plot.m_thick = m_thick;
   plot.m_zvalue = m_zvalue;
   plot.m_zvalue_set = m_zvalue_set;
@@ -315,7 +315,7 @@ void c_plot_call::read_axis(int axis, int style) {
     r.names = keys.get(letter + "tickname")->nelem();
   keys.read_list(letter + "tickformat", r.tickformat, c_plot_axis::max_formats);
   keys.read(letter + "style", r.style, 0, 31);
-  keys.read(letter + "gridstyle", r.gridstyle, 0, 5);
+  keys.read(letter + "gridstyle", r.gridstyle, 0, n_line_styles - 1);
   keys.read_first(letter + "title", r.title);
 }
 
