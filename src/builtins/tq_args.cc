@@ -109,6 +109,12 @@ void number_as(const c_data* v, int position, c_data::e_type t, c_data& to) {
   scalar_as(v, position, t, to);
 }
 
+void check_32_bits(const c_data* v, double most) {
+  if (!c_data::ms_types[v->type].is_numeric) return;
+  for (const double number : numbers_of<double>(v))
+    if (number < INT32_MIN || number > most) throw c_error(err_range, v);
+}
+
 c_array_desc shape_arg(const s_arg& a, int first) {
   c_array_desc shape;
   shape.init(a.count - first, a.args + first, c_array_desc::drop_trailing);

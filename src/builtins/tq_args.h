@@ -16,6 +16,7 @@
 //   s_arg::pos(i), key_pos(k_x)  name them to checks and errors: a.args[0]->check_array(s_arg::pos(0))
 #pragma once
 #include <initializer_list>
+#include <limits>
 #include <string>
 #include <vector>
 #include "convert/tq_convert.h"
@@ -53,9 +54,11 @@ int chosen_key(const s_arg& a, std::initializer_list<int> group);
 std::vector<std::string> texts_arg(const s_arg& a, int i);
 std::vector<std::string> texts_of(const c_data* v);
 
-// The elements of a value as numbers: numbers_of<double>(a.args[0]).
+// The elements of a value as numbers: numbers_of<double>(a.args[0]). What 32 bits can't hold is refused, as in scalars.
+void check_32_bits(const c_data* v, double most);
 template <class T>
 std::vector<T> numbers_of(const c_data* v) {
+  if constexpr (std::is_integral_v<T> && sizeof(T) == 4) check_32_bits(v, std::numeric_limits<T>::max());
   std::vector<T> numbers(v->nelem());
   c_data::cvt(v->nelem(), v->type, int(v->kind), v->data(), type_of<T>(), 0, numbers.data());
   return numbers;

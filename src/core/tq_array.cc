@@ -38,8 +38,15 @@ void c_array_desc::init(unsigned n, c_data** values, e_trailing trailing) {
     }
   } else {
     if (first->desc->ndim != 1) bad_extent(this, first, first->desc->ndim);
-    extents.resize(first->desc->nelem);
-    c_data::cvt(first->desc->nelem, first->type, first->kind, first->data(), c_data::LONG, 0, extents.data());
+    const int32_t n_extents = first->desc->nelem;
+    extents.resize(n_extents);
+    c_data::cvt(n_extents, first->type, first->kind, first->data(), c_data::LONG, 0, extents.data());
+    std::vector<double> given(n_extents);
+    c_data::cvt(n_extents, first->type, first->kind, first->data(), c_data::DOUBLE, 0, given.data());
+    if (std::ranges::any_of(given, [](double extent) { return extent < INT32_MIN || extent > max_elems; })) {
+      reset();
+      throw c_error(err_range, first);
+    }
   }
 
   int64_t count = 1;

@@ -1,5 +1,6 @@
 // What the routines share that test heap variables (PTR_VALID, OBJ_VALID) or release them (HEAP_FREE, HEAP_GC).
 #pragma once
+#include <algorithm>
 #include "builtins/tq_args.h"
 #include "session/tq_session.h"
 
@@ -18,8 +19,11 @@ inline int wanted_heap_type(const s_arg& a, int obj, int ptr) {
 inline std::vector<uint32_t> ids_of(const c_data* v, c_data::e_type type, bool cast) {
   const uint32_t* ids = v->elems<uint32_t>();
   if (v->type == type) return std::vector<uint32_t>(ids, ids + v->nelem());
-  if (cast && c_data::ms_types[v->type].is_numeric) return numbers_of<uint32_t>(v);
-  return std::vector<uint32_t>(v->nelem());
+  std::vector<uint32_t> found(v->nelem());
+  if (cast && c_data::ms_types[v->type].is_numeric)
+    std::ranges::transform(numbers_of<int64_t>(v), found.begin(),
+                           [](int64_t id) { return id >> 32 ? 0 : uint32_t(id); });
+  return found;
 }
 
 inline void test_heap_ids(const s_arg& a, c_data::e_type type, c_data::e_segment segment, bool cast_key,
