@@ -23,7 +23,7 @@ bool holds_all(c_data::e_type t, const c_data* numbers);
 bool has_fractions(const c_data* numbers);
 
 // Warns a program whose numbers are written to a data file as elements of type t. Where only the sign differs, as that
-// of 65535 and -1, readers can restore them.
+// of 65535 and -1, readers can restore them; files know bytes with and without a sign, the language's have none.
 void warn_of_lost_numbers(const s_arg& a, const c_data* numbers, c_data::e_type t);
 
 }  // namespace tq

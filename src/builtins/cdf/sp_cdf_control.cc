@@ -1,6 +1,7 @@
 // CDF_CONTROL: settings and numbers of an open CDF file. Each keyword is a request; what is set comes before what is
 // asked, both in the order of the keywords.
 #include "builtins/cdf/tq_cdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -90,6 +91,7 @@ void c_control::set_pad() {
   if (one.type == c_data::STRING) pad = *one.value.sg;
   else pad.assign(one.elems<char>(), size_t(cdf_type_size(v.type)));
   pad.resize(size_t(v.value_bytes()), one.type == c_data::STRING ? ' ' : '\0');
+  warn_of_lost_numbers(m_a, value, one.type);
   m_file.set_pad(v, pad);
 }
 

@@ -1,5 +1,6 @@
 // Attributes of HDF files, data sets and dimensions: HDF_SD_ATTRFIND, HDF_SD_ATTRINFO and HDF_SD_ATTRSET.
 #include "builtins/hdf/tq_hdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -38,7 +39,11 @@ void sp_hdf_sd_attrset(const s_arg& a) {
   const int32 count = a.count > 3 ? std::max(int_arg(a, 3), 0) : n;
   if (count > n) throw c_error(err_size_mismatch);
   const int32 type = c_hdf4::keyword_type(a, c_hdf4::hdftype(values.value()->type));
-  c_hdf4::check(SDsetattr(c_hdf4::check_writing(id), c_hdf4::new_name(name), type, count, values.as(type)));
+  const char* const new_name = c_hdf4::new_name(name);
+  void* const stored = values.as(type);
+  c_hdf4::check_writing(id);
+  warn_of_lost_numbers(a, values.value(), c_hdf4::storage(type));
+  c_hdf4::check(SDsetattr(id, new_name, type, count, stored));
 }
 
 }  // namespace tq

@@ -2,6 +2,7 @@
 // value and valid range.
 #include <algorithm>
 #include "builtins/hdf/tq_hdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -106,7 +107,7 @@ static void set_calibration(int32 id, const c_data* calibration, int position) {
 }
 
 // The first n elements as the data set's type; of texts in a data set of characters, the first character of each.
-static std::vector<char> elements_as(const c_data* v, int n, int32 type) {
+static std::vector<char> elements_as(const s_arg& a, const c_data* v, int n, int32 type) {
   const c_data::e_type t = c_hdf4::storage(type);
   std::vector<char> elements(size_t(n * c_data::ms_types[t].size));
   if (c_hdf4::is_text(type) && v->type == c_data::STRING) {
@@ -114,6 +115,7 @@ static std::vector<char> elements_as(const c_data* v, int n, int32 type) {
     for (int i = 0; i < n; ++i) elements[size_t(i)] = texts[size_t(i)].c_str()[0];
   } else {
     c_data::cvt(n, v->type, int(v->kind), v->data(), t, 0, elements.data());
+    warn_of_lost_numbers(a, v, t);
   }
   return elements;
 }
@@ -132,12 +134,12 @@ void sp_hdf_sd_setinfo(const s_arg& a) {
   const char* const unit = c_hdf4::text_key(a, key::k_unit);
   if (const c_data* fill = a.key(key::k_fill)) {
     fill->check_scalar(s_arg::key_pos(key::k_fill));
-    c_hdf4::check(SDsetfillvalue(set.id, elements_as(fill, 1, set.type).data()));
+    c_hdf4::check(SDsetfillvalue(set.id, elements_as(a, fill, 1, set.type).data()));
   }
   if (const c_data* range = a.key(key::k_range)) {
     range->check_array(s_arg::key_pos(key::k_range));
     if (range->nelem() < 2) throw c_error(err_size_mismatch, s_arg::key_pos(key::k_range));
-    std::vector<char> limits = elements_as(range, 2, set.type);
+    std::vector<char> limits = elements_as(a, range, 2, set.type);
     double numbers[2];
     c_data::cvt(2, c_hdf4::storage(set.type), 0, limits.data(), c_data::DOUBLE, 0, numbers);
     char *least = limits.data(), *most = least + limits.size() / 2;

@@ -1,6 +1,7 @@
 // NCDF_ATTCOPY, NCDF_ATTDEL, NCDF_ATTGET, NCDF_ATTINQ, NCDF_ATTNAME, NCDF_ATTPUT and NCDF_ATTRENAME: the attributes of
 // netCDF files and of their variables.
 #include "builtins/netcdf/tq_netcdf.h"
+#include "builtins/tq_holds.h"
 
 namespace tq {
 
@@ -127,6 +128,7 @@ void sp_ncdf_attput(const s_arg& a) {
     count = value->value.sg->size();
   } else {
     values = arg_same(value->type, value, stored, c_data::ms_types[stored].size, scratch);
+    warn_of_lost_numbers(a, value, stored);
   }
   c_netcdf::check(nc_put_att(owner.id, owner.variable, name, type, std::min(count, size_t(length)), values));
 }
