@@ -74,11 +74,12 @@ static void read_attributes(int32 owner, int32 n) {
 }
 
 static void read_dimension(int32 dimension) {
-  char name[H4_MAX_NC_NAME + 1];
+  char name[H4_MAX_NC_NAME + 1], texts[3][1 << 10];
+  SDgetdimstrs(dimension, texts[0], texts[1], texts[2], sizeof texts[0] - 1);
   int32 size, type, n_attributes;
   if (SDdiminfo(dimension, name, &size, &type, &n_attributes) == FAIL) return;
   read_attributes(dimension, n_attributes);
-  if (!type || size < 0 || size_t(size) > max_values) return;
+  if (!type || size < 1 || size_t(size) > max_values) return;  // one that grows has no size, and as many as there are
   std::vector<double> scale(size_t(size) + 1);
   SDgetdimscale(dimension, scale.data());
 }
@@ -108,9 +109,11 @@ public:
     const uint32_t high = uint32_t(number());
     return int32_t(high << 16 | uint32_t(number()));
   }
-  void skip_text(int most) {
+  std::string text(int most) {
     const int length = number();
+    const size_t at = m_at;
     skip(size_t(length <= most ? length : 1 << 20));
+    return holds() ? std::string(m_bytes.data() + at, size_t(length)) : std::string();
   }
   bool holds() const { return m_at <= m_bytes.size(); }
 
@@ -131,26 +134,47 @@ static bool is_table_sound(c_description table) {
     unfilled -= sizes[i];
     const int size = DFKNTsize(types[i]);
     if (size > 0 && size * counts[i] != sizes[i]) return false;
-    table.skip_text(FIELDNAMELENMAX);
+    table.text(FIELDNAMELENMAX);
   }
-  table.skip_text(VSNAMELENMAX);
-  table.skip_text(VSNAMELENMAX);
+  table.text(VSNAMELENMAX);
+  table.text(VSNAMELENMAX);
   return !unfilled && table.holds();
 }
 
+// A group that describes a variable lists its number type, or the library takes what happens to lie in its memory.
 static bool is_group_sound(c_description group) {
-  group.skip(size_t(group.number()) * 4);
-  group.skip_text(INT16_MAX);
-  group.skip_text(INT16_MAX);
-  return group.holds();
+  const int n = group.number();
+  const std::vector<int> tags = group.numbers(n);
+  group.skip(size_t(n) * 2);  // their reference numbers
+  group.text(INT16_MAX);
+  const bool is_variable = group.text(INT16_MAX) == _HDF_VARIABLE;
+  return group.holds() && (!is_variable || std::ranges::count(tags, DFTAG_NT));
 }
 
-// Values that lie in blocks which a table lists. The library divides by their size, and takes 0 for all that is there.
-static bool are_blocks_sound(c_description element) {
-  const bool is_linked = element.number() == SPECIAL_LINKED;
+// Chunks have as many elements as their extents tell. The library makes room for the former and copies the latter.
+static bool are_chunks_sound(c_description element) {
+  element.skip(15);  // its own length, version and flags, and that of all values
+  int64_t n = element.long_number();
+  element.skip(12);
+  const int32_t n_dims = element.long_number();
+  for (int32_t i = 0; i < n_dims; ++i) {
+    element.skip(8);
+    const int32_t extent = element.long_number();
+    if (extent < 1 || n % extent) return false;
+    n /= extent;
+  }
+  return n == 1 && element.holds();
+}
+
+// What tells where the values of an element lie. The library reads it whole, however short it is. Where a table lists
+// their blocks, it divides by their size, and takes 0 for all that is there.
+static bool is_special_sound(c_description element) {
+  const c_description whole = element;
+  const int code = element.number();
+  if (code == SPECIAL_CHUNKED) return are_chunks_sound(whole);
   element.skip(4);  // bytes in all
   const int32_t size = element.long_number(), n = element.long_number();
-  return !is_linked || (size > 0 && n > 0);
+  return element.holds() && (code != SPECIAL_LINKED || (size > 0 && n > 0));
 }
 
 // Whether the directory, which is a chain of blocks, lists no negative length, and all descriptions in it hold.
@@ -168,7 +192,7 @@ static bool is_hdf_sound(const char* name) {
       const int32_t offset = block.long_number(), length = block.long_number();
       if (length < 0 && (length != -1 || offset != -1)) return false;  // both are -1 for what was never written
       const bool is_special = (tag & 0xc000) == 0x4000;  // begins with a code that tells where its values lie
-      if (is_special && !are_blocks_sound({file, offset, length})) return false;
+      if (is_special && length != -1 && !is_special_sound({file, offset, length})) return false;
       if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
       if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
     }
@@ -187,8 +211,9 @@ static void read_values(int32 set, int32 rank, int32* dims) {
   const bool is_safe = SDgetcomptype(set, &coder) == FAIL || coder == COMP_CODE_NONE || coder == COMP_CODE_DEFLATE;
   if (is_safe || n > int64_t(max_values)) n = 1;
   std::vector<double> values(static_cast<size_t>(n));
-  if (n > 1) SDreaddata(set, start, ones, dims, values.data());
-  SDreaddata(set, start, ones, ones, values.data());
+  int32* const steps = rank ? ones : nullptr;  // the library takes none for a set without dimensions
+  if (n > 1) SDreaddata(set, start, steps, dims, values.data());
+  SDreaddata(set, start, steps, ones, values.data());
 }
 
 static void examine_hdf(const char* name) {
@@ -204,6 +229,8 @@ static void examine_hdf(const char* name) {
     const int32 set = SDselect(file, i);
     if (set == FAIL || SDgetinfo(set, set_name, &rank, dims, &type, &n_attributes) == FAIL) continue;
     read_attributes(set, n_attributes);
+    char texts[4][1 << 10];
+    SDgetdatastrs(set, texts[0], texts[1], texts[2], texts[3], sizeof texts[0] - 1);
     for (int32 d = 0; d < rank; ++d) read_dimension(SDgetdimid(set, d));
     read_values(set, rank, dims);
     SDendaccess(set);

@@ -27,7 +27,13 @@ void sf_hdf_sd_create(const s_arg& a) {
     if (dims[i]) size *= dims[i];  // the last dimension of the language may have no limit
     if (size > INT32_MAX) throw c_error(err_too_many_elements);
   }
-  a.result->set_i4(c_hdf4::check(SDcreate(id, c_hdf4::new_name(name), type, int32(dims.size()), dims.data())));
+  const int32 set = c_hdf4::check(SDcreate(id, c_hdf4::new_name(name), type, int32(dims.size()), dims.data()));
+  for (int32 i = 0; i < int32(dims.size()); ++i) {
+    const int32 dimension = c_hdf4::check(SDgetdimid(set, i));
+    const s_hdf_dimension known(dimension);
+    if (known.type || known.n_attributes) c_hdf4::keep_dimension(dimension);  // those of another one
+  }
+  a.result->set_i4(set);
 }
 
 void sf_hdf_sd_select(const s_arg& a) {

@@ -41,7 +41,7 @@ void sp_hdf_sd_attrset(const s_arg& a) {
   const int32 type = c_hdf4::keyword_type(a, c_hdf4::hdftype(values.value()->type));
   const char* const new_name = c_hdf4::new_name(name);
   void* const stored = values.as(type);
-  c_hdf4::check_writing(id);
+  c_hdf4::keep_dimension(c_hdf4::check_writing(id));
   warn_of_lost_numbers(a, values.value(), c_hdf4::storage(type));
   c_hdf4::check(SDsetattr(id, new_name, type, count, stored));
 }

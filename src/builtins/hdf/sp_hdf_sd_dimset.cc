@@ -25,22 +25,20 @@ static const char* compatibility(int32 id) {
 void sp_hdf_sd_dimget(const s_arg& a) {
   namespace key = sp_hdf_sd_dimget_key;
   const int32 id = int_arg(a, 0);
-  char name[c_hdf4::name_room] = {};
-  int32 size = 0, type = 0, n_attributes = 0;
-  c_hdf4::check(SDdiminfo(id, name, &size, &type, &n_attributes));
-  type = c_hdf4::plain_type(type);
+  const s_hdf_dimension dimension(id);
   constexpr int limit = c_hdf4::text_limit;
   char label[limit + 2] = {}, unit[limit + 2] = {}, format[limit + 2] = {};
-  c_hdf4::check(SDgetdimstrs(id, label, unit, format, limit));
+  // Where a data set has the name of the dimension this fails, and leaves the texts empty.
+  SDgetdimstrs(id, label, unit, format, limit);
 
   c_hdf_answers answers(a);
   answers.add(key::k_compatibility, std::string(compatibility(id)));
-  answers.add(key::k_count, size);
-  answers.add(key::k_name, std::string(name));
-  answers.add(key::k_nattr, n_attributes);
-  answers.add(key::k_type, c_hdf4::langtype(type));
+  answers.add(key::k_count, dimension.size);
+  answers.add(key::k_name, dimension.name);
+  answers.add(key::k_nattr, dimension.n_attributes);
+  answers.add(key::k_type, c_hdf4::langtype(dimension.type));
   answers.add(key::k_scale, [&](c_data& v) {
-    c_hdf4::alloc(&v, type, {size});
+    c_hdf4::alloc(&v, dimension.type, {dimension.size});
     c_hdf4::check(SDgetdimscale(id, v.data()));
   });
   answers.add(key::k_format, std::string(format));
@@ -59,15 +57,17 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   c_hdf4::check(SDsetdimval_comp(id, a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);
-  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::check(SDsetdimname(id, c_hdf4::new_name(name)));
-  if (c_data* scale = a.key(key::k_scale)) {
+  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::name_dimension(id, c_hdf4::new_name(name));
+  const char* const unit = c_hdf4::text_key(a, key::k_unit);
+  c_data* const scale = a.key(key::k_scale);
+  if (scale) {
     const int position = s_arg::key_pos(key::k_scale);
     scale->check_array(position);
     scale->check_num(position);
     scale->check_ndim(1, position);
-    c_hdf4::check(SDsetdimscale(id, scale->nelem(), c_hdf4::hdftype(scale->type), scale->data()));
   }
-  const char* const unit = c_hdf4::text_key(a, key::k_unit);
+  if (scale || label || unit || format) c_hdf4::keep_dimension(id);
+  if (scale) c_hdf4::check(SDsetdimscale(id, scale->nelem(), c_hdf4::hdftype(scale->type), scale->data()));
   if (label || unit || format) c_hdf4::check(SDsetdimstrs(id, label, unit, format));
 }
 

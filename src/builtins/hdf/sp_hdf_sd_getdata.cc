@@ -16,7 +16,11 @@ extern const char* const sp_hdf_sd_adddata_keys[] = {TQ_FOR_EACH(TQ_KEYWORD_TEXT
 class c_section {
 public:
   c_section(const s_arg& a, const std::vector<int32>& dims, const std::vector<int32>& count)
-      : start(dims.size(), 0), stride(dims.size(), 1), count(count), m_a(a), m_dims(dims) {}
+      : start(dims.size(), 0), stride(dims.size(), 1), count(count), m_a(a), m_dims(dims) {
+    // Of a set without dimensions the library wants a start and a count all the same, but no stride.
+    start.reserve(1);
+    this->count.reserve(1);
+  }
 
   void read_keys() {
     read(k_start, start, [&](size_t i) { return start[i] >= 0 && start[i] < m_dims[i]; });
@@ -110,7 +114,7 @@ void sp_hdf_sd_getdata(const s_arg& a) {
   std::vector<int32> extents = section.count;
   if (!a.key_set(k_noreverse)) std::reverse(extents.begin(), extents.end());
   c_data values;
-  const int32 type = set.type == DFNT_CHAR8 ? DFNT_UINT8 : set.type;
+  const int32 type = c_hdf4::is_text(set.type) ? DFNT_UINT8 : set.type;
   c_hdf4::alloc(&values, type, extents);
   read_section(set, section, type, values);
   if (set.type != DFNT_CHAR8) return a.put(a.args[1], std::move(values));

@@ -74,6 +74,7 @@ void sp_hdf_sd_getinfo(const s_arg& a) {
   answers.add(k_ndims, int32(set.dims.size()));
   answers.add(k_natts, set.n_attributes);
   answers.add(k_dims, [&](c_data& v) {
+    if (set.dims.empty()) return v.set_i4(0);
     v.create_vector(c_data::LONG, int32(set.dims.size()), c_data::no_zero);
     if (a.key_set(k_noreverse)) std::copy(set.dims.begin(), set.dims.end(), v.elems<int32_t>());
     else std::reverse_copy(set.dims.begin(), set.dims.end(), v.elems<int32_t>());

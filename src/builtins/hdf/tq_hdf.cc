@@ -200,6 +200,80 @@ int32 c_hdf4::check_writing(int32 id) {
   return id;
 }
 
+static std::set<std::string> dimensions_in(int32 file) {
+  std::set<std::string> names;
+  int32 n_sets = 0, n_attributes = 0;
+  c_hdf4::check(SDfileinfo(file, &n_sets, &n_attributes));
+  for (int32 i = 0; i < n_sets; ++i) {
+    const s_hdf_set set(c_hdf4::check(SDselect(file, i)));
+    for (int32 d = 0; d < int32(set.dims.size()); ++d) names.insert(s_hdf_dimension(SDgetdimid(set.id, d)).name);
+  }
+  return names;
+}
+
+// The scale, texts and attributes of a dimension, which the library leaves behind with its old name.
+class c_dimension_data {
+public:
+  c_dimension_data(int32 file, int32 id) {
+    const s_hdf_dimension dimension(id);
+    if (dimension.type && dimension.size) {
+      add("", dimension.type, dimension.size);
+      c_hdf4::check(SDgetdimscale(id, m_items[0].values.data()));
+    } else if (dimension.type) {  // one that grows: its scale is a data set, which tells how far
+      s_hdf_set scale(c_hdf4::check(SDselect(file, SDnametoindex(file, dimension.name.c_str()))));
+      if (int32 start = 0; scale.dims.size() == 1) {
+        add("", scale.type, scale.dims[0]);
+        c_hdf4::check(SDreaddata(scale.id, &start, nullptr, scale.dims.data(), m_items[0].values.data()));
+      }
+    }
+    for (int32 i = 0; i < dimension.n_attributes; ++i) {
+      const s_hdf_attribute attribute(id, i);
+      add(attribute.name, attribute.type, attribute.count);
+      c_hdf4::check(SDreadattr(id, i, m_items.back().values.data()));
+    }
+  }
+  void put(int32 id) const {
+    for (const s_item& item : m_items) {
+      void* const values = const_cast<char*>(item.values.data());
+      c_hdf4::check(item.name.empty() ? SDsetdimscale(id, item.count, item.type, values)
+                                      : SDsetattr(id, item.name.c_str(), item.type, item.count, values));
+    }
+  }
+
+private:
+  struct s_item {
+    std::string name;
+    int32 type, count;
+    std::vector<char> values;
+  };
+  void add(const std::string& name, int32 type, int32 count) {
+    const int size = c_data::ms_types[c_hdf4::storage(type)].size;
+    m_items.push_back({name, type, count, std::vector<char>(size_t(count) * size_t(size))});
+  }
+  std::vector<s_item> m_items;
+};
+
+void c_hdf4::name_dimension(int32 id, std::string name) {
+  s_open& open = *std::ranges::find_if(ms_valids, [&](const s_open& o) { return o.id >> 20 == id >> 20; });
+  if (open.dimensions.empty()) open.dimensions = dimensions_in(open.id);
+  for (int i = 0; name.empty(); ++i) {
+    const std::string next = "dimension" + std::to_string(i);
+    if (!open.dimensions.contains(next) && SDnametoindex(open.id, next.c_str()) == FAIL) name = next;
+  }
+  const bool is_new = SDnametoindex(open.id, name.c_str()) == FAIL;
+  const c_dimension_data data(open.id, id);
+  check(SDsetdimname(id, name.c_str()));
+  open.dimensions.insert(name);
+  if (is_new) data.put(id);
+}
+
+void c_hdf4::keep_dimension(int32 id) {
+  char name[name_room] = {};
+  int32 size, type, n_attributes;
+  if (SDdiminfo(id, name, &size, &type, &n_attributes) == FAIL) return;
+  if (std::string(name).starts_with("fakeDim")) name_dimension(id);
+}
+
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
   for (const s_open& open : ms_valids)
@@ -216,6 +290,13 @@ s_hdf_set::s_hdf_set(int32 id) : id(id) {
   dims.resize(size_t(rank));
   char text[c_hdf4::name_room] = {};
   c_hdf4::check(SDgetinfo(id, text, &rank, dims.data(), &type, &n_attributes));
+  name = text;
+  type = c_hdf4::plain_type(type);
+}
+
+s_hdf_dimension::s_hdf_dimension(int32 id) {
+  char text[c_hdf4::name_room] = {};
+  c_hdf4::check(SDdiminfo(id, text, &size, &type, &n_attributes));
   name = text;
   type = c_hdf4::plain_type(type);
 }

@@ -3,6 +3,7 @@
 // The language lists the fastest dimension first, the library the slowest: lists of dimensions are reversed on their
 // way, unless the caller wants them as they are, and the elements lie in the same order on both sides.
 #pragma once
+#include <set>
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
@@ -114,8 +115,13 @@ public:
   static void end(int32 id);
   static int32 check_id(int32 id);
   static bool is_written(const std::string& name);  // so that it is not yet whole on the disk
-  static bool may_change(int32 id);      // a file, a data set or a dimension
-  static int32 check_writing(int32 id);  // the same, when it is to be changed
+  static bool may_change(int32 id);                 // a file, a data set or a dimension
+  static int32 check_writing(int32 id);             // the same, when it is to be changed
+
+  // The library finds the scale, texts and attributes of a dimension by its name. Those without one are called fakeDim
+  // and a number, which it counts anew when it writes the file: what gets any of these needs a name that stays.
+  static void name_dimension(int32 id, std::string name = {});  // by default one that is free
+  static void keep_dimension(int32 id);                         // names it if it has no name; other ids will do
 
 private:
   struct s_open {
@@ -123,6 +129,7 @@ private:
     std::string path;
     s_file_identity file;
     int n_writers = 0;
+    std::set<std::string> dimensions;  // their names, once one has been given
   };
   static int32 add(s_open open, int32 mode);
   static bool is_ended(const s_open& open);
@@ -139,6 +146,12 @@ struct s_hdf_set {
   std::string name;
   int32 type = 0, n_attributes = 0;
   std::vector<int32> dims;  // in the library's order
+};
+
+struct s_hdf_dimension {
+  explicit s_hdf_dimension(int32 id);
+  std::string name;
+  int32 size = 0, type = 0, n_attributes = 0;  // the type is that of its scale, 0 without one
 };
 
 struct s_hdf_attribute {
