@@ -216,6 +216,15 @@ static void read_values(int32 set, int32 rank, int32* dims) {
   SDreaddata(set, start, steps, ones, values.data());
 }
 
+// Plain sets of HDF4 files have at most 2 GB. Where damage makes one larger, the library writes beyond its memory.
+static bool is_too_large(int32 set, int32 type, int32 rank, const int32* dims) {
+  double bytes = DFKNTsize(type);
+  for (int32 i = 0; i < rank; ++i) bytes *= std::max(dims[i], 1);
+  HDF_CHUNK_DEF chunks;
+  int32 flags = HDF_NONE;
+  return bytes > INT32_MAX && SDgetchunkinfo(set, &chunks, &flags) != FAIL && flags == HDF_NONE;
+}
+
 static void examine_hdf(const char* name) {
   const int32 file = SDstart(name, DFACC_READ);
   // The library goes on using memory that it has freed when it gives up an HDF4 file halfway.
@@ -228,6 +237,7 @@ static void examine_hdf(const char* name) {
     int32 rank, type, dims[H4_MAX_VAR_DIMS];
     const int32 set = SDselect(file, i);
     if (set == FAIL || SDgetinfo(set, set_name, &rank, dims, &type, &n_attributes) == FAIL) continue;
+    if (Hishdf(name) && is_too_large(set, type, rank, dims)) refuse();
     read_attributes(set, n_attributes);
     char texts[4][1 << 10];
     SDgetdatastrs(set, texts[0], texts[1], texts[2], texts[3], sizeof texts[0] - 1);
