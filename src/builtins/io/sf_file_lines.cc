@@ -20,12 +20,14 @@ static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
 void sf_file_lines(const s_arg& a) {
   const bool as_is = a.key_set(k_noexpand_path);
   const c_data* names = a.args[0];
+  const std::vector<std::string> patterns = texts_arg(a, 0);
   std::vector<std::string> files;
-  for (const std::string& name : texts_arg(a, 0)) {
-    std::vector<std::string> found = find_files({name}, as_is);
-    if (found.empty()) found.push_back(name);  // which can't be opened
+  for (const std::string& pattern : patterns) {
+    std::vector<std::string> found = find_files({pattern}, as_is);
+    if (found.empty()) found = c_glob(pattern, c_glob::no_magic).results;  // a missing file, which can't be opened
     std::ranges::move(found, std::back_inserter(files));
   }
+  if (files.empty()) throw c_error(err_can_not_open, patterns[0]);
 
   const int32_t n = int32_t(files.size());
   c_data counted;
