@@ -1,5 +1,6 @@
 // Arguments and keywords of built-in routines as values of C++.
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include <algorithm>
 
 namespace tq {
@@ -76,11 +77,21 @@ const c_data* numbers_key(const s_arg& a, int key, int n) {
   return list_key(a, key, n);
 }
 
+c_error excluded_keys(const s_arg& a, std::initializer_list<int> set, std::initializer_list<int> given) {
+  std::string names;
+  const auto add = [&](int key) { names += (names.empty() ? "" : ", ") + upper((*a.key_names)[key]); };
+  for (const int key : set)
+    if (a.key_set(key)) add(key);
+  for (const int key : given)
+    if (a.key(key)) add(key);
+  return c_error(err_keyword_combination, names.empty() ? "none is given" : names);
+}
+
 int chosen_key(const s_arg& a, std::initializer_list<int> group) {
   int chosen = -1;
   for (const int key : group) {
     if (!a.key_set(key)) continue;
-    if (chosen >= 0) throw c_error(err_keyword_combination, "");
+    if (chosen >= 0) throw excluded_keys(a, group);
     chosen = key;
   }
   return chosen;

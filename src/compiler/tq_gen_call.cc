@@ -144,11 +144,14 @@ void c_generator::call_procedure(const std::string& name, t_arguments& arguments
 void c_generator::call_return(t_arguments& arguments) {
   if (m_exec->kind == c_exec::kind_execute) throw c_error(err_not_implemented, "return in execute");
   const c_exec* routine = m_exec->kind == c_exec::kind_command ? m_exec->twin : m_exec;
-  const bool is_function = routine && routine->kind == c_exec::kind_routine &&
-                           static_cast<const c_module*>(routine)->c_call::kind == arch::call_fun;
+  const bool is_routine = routine && routine->kind == c_exec::kind_routine;
+  const bool is_function = is_routine && static_cast<const c_module*>(routine)->c_call::kind == arch::call_fun;
   if (arguments.size() > size_t(is_function) || (is_function && !arguments.empty() && !arguments[0].key.empty()))
-    throw c_error(err_too_many_args);
+    throw c_error(err_too_many_args, is_function  ? "a function returns one value"
+                                     : is_routine ? "a procedure returns no value"
+                                                  : "");
   if (!is_function) return emit(op_ret_pro, {});
+  if (arguments.empty()) throw c_error(err_too_few_args, "a function returns a value");
   const t_pcode value = take_first(arguments);
   emit(op_ret_fun, {value});
   release(value);

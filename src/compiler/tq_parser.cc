@@ -1,8 +1,7 @@
 // Tokens and expressions.
 #include "compiler/tq_parser.h"
 #include <algorithm>
-#include <sstream>
-#include "io/tq_stream.h"
+#include "session/tq_find_routine.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -20,6 +19,7 @@ s_token c_parser::take() {
   m_ahead.erase(m_ahead.begin());
   m_taken[1] = m_taken[0];
   m_taken[0] = {t.code, t.end};
+  count_brackets(t.code);
   return t;
 }
 
@@ -34,7 +34,7 @@ void c_parser::expect(int code) {
   const int next = peek().code;
   const bool is_unit_over = next == tok_eof || next == tok_pro || next == tok_function;
   if (code == '\n' && is_unit_over) unexpected("END is missing" + m_misfit);
-  unexpected();
+  unexpected(code);
 }
 
 std::string c_parser::expect_name() {
@@ -47,43 +47,8 @@ void c_parser::unexpected(const std::string& message) {
   const s_token& t = peek();
   m_inputs.top()->token_start = t.start;
   m_inputs.top()->token_end = t.end;
-  throw s_syntax_error{message};
-}
-
-static bool precedes_statement(int code) {
-  switch (code) {
-    case 0: case '\n': case tok_then: case tok_else: case tok_do: case tok_begin: case tok_repeat: return true;
-    default: return false;
-  }
-}
-
-// Behind these a sign can't stand.
-static bool binds_tighter_than_sign(int code) {
-  switch (code) {
-    case '+': case '-': case '*': case '/': case '^': case '<': case '>': case tok_mod: case tok_matmul:
-    case tok_matmul2: return true;
-    default: return false;
-  }
-}
-
-// What newcomers most often mean by what stands here. Where that is not certain, it is a syntax error like others.
-std::string c_parser::usual_slip() {
-  const s_token next = peek();
-  const s_taken last = m_taken[0];
-  const auto reserved = [](int code) { return std::string("reserved word: ") + c_scanner::reserved_word(code); };
-  if (next.code == tok_equals) return "EQ compares, = assigns";
-  if (next.code == tok_differs) return "NE compares";
-  if (binds_tighter_than_sign(last.code) && (next.code == '-' || next.code == '+'))
-    return "a sign behind an operator needs parentheses: a * (-b)";
-  if (next.code == '=' && c_scanner::reserved_word(last.code) && precedes_statement(m_taken[1].code))
-    return reserved(last.code);
-  if (!precedes_statement(last.code)) return "syntax error";
-  if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
-  if (c_scanner::reserved_word(next.code) && peek(1).code == '=') return reserved(next.code);
-  const bool is_behind_end = last.code == '\n' && (m_taken[1].code == tok_endif || m_taken[1].code == tok_end);
-  if (next.code == tok_else && is_behind_end && peek(1).code != ':')
-    return "ELSE stands on the line of the END before it";
-  return "syntax error";
+  const std::string octal = m_scanner.octal_slip(t.start);
+  throw s_syntax_error{octal.empty() ? message : octal};
 }
 
 c_parser::c_depth::c_depth(c_parser* parser) : m_depth(parser->m_depth) {
@@ -301,14 +266,7 @@ bool c_parser::comes_later(const std::string& function) {
   if (input->kind != c_input::file || m_gen->exec()->cls != c_prog::routine) return false;
   if (m_searched != input->path) {
     m_searched = input->path;
-    m_functions.clear();
-    const auto file = c_stream::open_file(input->path, c_stream::for_reading, false);
-    for (std::string line; file && file->read_line(line);) {
-      std::istringstream words(line);
-      std::string first, name;
-      if (words >> first >> name && upper(first) == "FUNCTION")
-        m_functions.insert(upper(name.substr(0, name.find(','))));
-    }
+    m_functions = routines_in(input->path, "FUNCTION");
   }
   return m_functions.count(upper(function));
 }

@@ -11,6 +11,9 @@
 
 namespace tq {
 
+inline bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
+bool ends_statement(int code);
+
 class c_parser {
 public:
   c_parser(c_session* session, c_inputs& inputs) : m_session(session), m_inputs(inputs), m_scanner(inputs) {
@@ -33,9 +36,21 @@ private:
   bool take_if(int code);
   void expect(int code);
   [[noreturn]] void unexpected(const std::string& message);  // the next token
-  [[noreturn]] void unexpected() { unexpected(usual_slip()); }
-  std::string usual_slip();
+  [[noreturn]] void unexpected(int wanted = 0) { unexpected(usual_slip(wanted)); }  // in the place of the wanted one
   std::string expect_name();
+
+  // ---- what may have been meant (tq_slips.cc) ----
+  std::string usual_slip(int wanted);
+  std::string slip_at_line_end(int wanted);
+  std::string slip_in_block();
+  std::string slip_behind_target(bool is_known);
+  bool lacks_comma(int wanted);
+  void count_brackets(int code);
+  int ahead(int i);  // the code of token i, 0 where the line does not tell it
+  int closing(int i);  // the bracket that closes the one at i, or what is open with i = -1; -1 without one
+  bool may_have_ahead(int code);  // in this statement
+  // Whether what comes next, up to the end of the statement, is a value or the rest of one, or a list of arguments.
+  bool values_come(bool wants_value, bool as_list);
 
   // ---- units (tq_statements.cc) ----
   void start_unit(c_exec* target, int options);
@@ -61,6 +76,7 @@ private:
   void assignment_or_call();
   bool is_procedure(const std::string& name);
   bool is_called_like_function();
+  bool lacks_first_comma();
   void store(const s_operand& variable);
 
   // ---- expressions ----
@@ -119,6 +135,9 @@ private:
   std::unique_ptr<c_generator> m_gen;
   std::vector<s_token> m_ahead;
   s_taken m_taken[2];    // the last tokens, the newest first
+  int m_open = 0;        // brackets of all kinds
+  std::vector<int> m_blocks;  // the blocks around the statement, by the words that end them besides END
+  int m_closed = 0;           // the last one that has ended
   int m_end = tok_end;   // what may close the block that the next statement can be, besides END
   std::string m_misfit;  // the first END of the unit that closes another block than it names
   std::vector<int> m_lists;  // members so far of the lists that are open

@@ -89,6 +89,7 @@ void c_scanner::start() {
 bool c_scanner::read_line() {
   m_line.clear();
   m_at = 0;
+  m_octal = std::string::npos;
   char buffer[8192];
   do {
     const int n = m_inputs.top()->read(buffer, sizeof buffer);
@@ -154,7 +155,9 @@ s_token c_scanner::scan_symbol() {
   if (c == '\n') {
     ++m_at;
     m_inputs.top()->continued = 0;
-    return token(m_inputs.mode() == c_compiler::main_level ? int(tok_unit_end) : '\n');
+    s_token t = token(m_inputs.mode() == c_compiler::main_level ? int(tok_unit_end) : '\n');
+    t.ends_line = true;
+    return t;
   }
   if ((c == 'm' || c == 'M') && (next == '"' || next == '\'')) {
     m_at += 2;
@@ -163,7 +166,7 @@ s_token c_scanner::scan_symbol() {
   if (begins_name(c)) return scan_word();
   if (is_digit(c) || (c == '.' && is_digit(next))) return scan_number();
   if (c == '"' && is_octal(next)) {
-    ++m_at;
+    m_octal = m_at++;
     return scan_quoted_number(skip(m_at, is_octal), 0, 8);
   }
   if (c == '"' || c == '\'') {
@@ -198,6 +201,7 @@ s_token c_scanner::scan_symbol() {
 
 // One that may look like another, or like nothing, is told by its number.
 void c_scanner::refuse_character() {
+  if (const std::string slip = octal_slip(m_margin + int(m_at)); !slip.empty()) throw s_syntax_error{slip};
   const unsigned char c = m_line[m_at];
   if (c > ' ' && c < 127) throw s_syntax_error{"invalid character"};
   size_t next = m_at;
@@ -225,6 +229,18 @@ s_token c_scanner::scan_word() {
   if (is_name && word != tok_not) t.reserved = true;
   else t.code = word;
   return t;
+}
+
+bool c_scanner::has_next() const {
+  const size_t next = skip(m_at, is_blank);
+  return next < m_line.size() && m_line[next] != '$';
+}
+
+std::string c_scanner::octal_slip(int column) const {
+  const size_t at = size_t(column - m_margin);
+  const size_t end = m_octal < at ? m_line.find('"', m_octal + 1) : std::string::npos;
+  if (end == std::string::npos || at > end) return "";
+  return "\" before a digit begins an octal number: '" + m_line.substr(m_octal + 1, end - m_octal - 1) + "'";
 }
 
 std::string c_scanner::marks() const {

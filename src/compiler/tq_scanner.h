@@ -27,6 +27,7 @@ struct s_token {
   int opcode = 0;        // of a compound assignment
   std::string text;      // names in upper case; strings, digits and file names as written
   bool reserved = false; // a reserved word in a place where only names can stand
+  bool ends_line = false;  // of a separator: not "&"
   c_data::e_type type = c_data::UNDEFINED;  // of a number; UNDEFINED: as small as its value and the options allow
   bool is_unsigned = false;
   int base = 10;
@@ -45,6 +46,10 @@ public:
   void start();  // drops what is left of the last line; inputs above the current one are included files
   s_token next();
   std::string marks() const;  // to stand below the line, under the current token
+  // Whether the line holds a token that has not been read yet. What follows a "$" may still have to be typed.
+  bool has_next() const;
+  // What is wrong where a text like "2026.csv" has begun as an octal number and the token in this column does not fit.
+  std::string octal_slip(int column) const;
   static const char* reserved_word(int code);  // null for other tokens
 
 private:
@@ -76,6 +81,7 @@ private:
   size_t m_at = 0;
   int m_margin = 0;     // column of the line's first character
   int m_last = 0;       // code of the last token
+  size_t m_octal = std::string::npos;  // of the line's last octal number behind a "
 };
 
 }  // namespace tq

@@ -45,7 +45,11 @@ bool c_parser::parse_file(int kind, const std::string& name) {
       case tok_forward_function: forward_functions(); expect('\n'); break;
       default:
         if (kind) return false;
-        while (peek().code != tok_eof) main_program();
+        while (peek().code != tok_eof) {
+          if (peek().code == tok_pro || peek().code == tok_function)
+            unexpected("routines stand before the main program");
+          main_program();
+        }
         return true;
     }
   }
@@ -143,18 +147,19 @@ void c_parser::statement_or_none() {
   statement();
 }
 
-static bool is_end(int code) { return code >= tok_end && code <= tok_endwhile; }
-
 // Any of the words that end a block will do. One that names another block is worth a word when an END is missing.
 void c_parser::block(int end) {
   const int line = m_inputs.top()->line_number;
   take();
   if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .run"};
+  m_blocks.push_back(end);
   do {
     statement_or_none();
     expect('\n');
   } while (!is_end(peek().code));
   const int found = take().code;
+  m_blocks.pop_back();
+  m_closed = end;
   if (found != tok_end && found != end && m_misfit.empty())
     m_misfit = std::string("; ") + c_scanner::reserved_word(found) + " in line " +
                std::to_string(m_inputs.top()->line_number) + " ends the BEGIN of line " + std::to_string(line);
@@ -222,7 +227,7 @@ static bool begins_argument(int code) {
   return code == tok_name || code == tok_sysname || code == tok_number || code == tok_string || code == '-';
 }
 
-static bool ends_statement(int code) {
+bool ends_statement(int code) {
   switch (code) {
     case '\n': case tok_unit_end: case tok_eof: case tok_else: case tok_until: return true;
     default: return false;
@@ -242,6 +247,13 @@ bool c_parser::is_called_like_function() {
     else if (code == ')' && !--depth) return ends_statement(peek(i + 1).code);
     else if (ends_statement(code)) return false;
   }
+}
+
+// Whether the statement is a procedure's name with its first argument in brackets, as in print [1, 2].
+bool c_parser::lacks_first_comma() {
+  const int end = (peek(1).code == '(' || peek(1).code == '[') && is_procedure(peek().text) ? closing(1) : -1;
+  const int behind = end < 0 ? 0 : ahead(end + 1);
+  return behind == ',' || ends_statement(behind);
 }
 
 // The value of an expression becomes that of a variable. Each branch of a choice stores its own, so that
@@ -266,12 +278,21 @@ void c_parser::assignment_or_call() {
     unexpected("procedures are called without parentheses: " + peek().text + (peek(2).code == ')' ? "" : ", x"));
   if (peek().code == tok_name && !continues_target(peek(1).code)) {
     const std::string name = take().text;
-    if (take_if(',')) arguments(list, false);
-    else if (begins_argument(peek().code) && is_procedure(name)) unexpected("a comma is missing behind " + name);
-    else if (!ends_statement(peek().code)) unexpected();
+    if (take_if(',')) {
+      arguments(list, false);
+      if (!ends_statement(peek().code)) unexpected(',');
+    } else if (begins_argument(peek().code) && is_procedure(name)) {
+      unexpected("a comma is missing behind " + name);
+    } else if (!ends_statement(peek().code)) {
+      unexpected(slip_behind_target(is_variable(name)));
+    }
     return m_gen->call_procedure(name, list);
   }
   const std::string first = peek().text;
+  const bool is_name = peek().code == tok_name;
+  if (is_name && lacks_first_comma()) unexpected("a comma is missing behind " + first);
+  const bool touches = is_name && peek().end == peek(1).start;
+  const bool is_known = !is_name || (touches && (is_variable(first) || m_session->functions.has(first)));
   m_gen->begin_target();
   s_operand target = target_operand();
   m_gen->end_target();
@@ -288,11 +309,14 @@ void c_parser::assignment_or_call() {
       take();
       list.push_back({"", m_gen->value(target)});
       const std::string name = method_name();
-      if (take_if(',')) arguments(list, false);
+      if (take_if(',')) {
+        arguments(list, false);
+        if (!ends_statement(peek().code)) unexpected(',');
+      }
       m_gen->call_method(op_call_meth_pro, name, list);
       return;
     }
-    default: unexpected();
+    default: unexpected(slip_behind_target(is_known));
   }
 }
 
@@ -387,6 +411,7 @@ void c_parser::branches(bool run_on) {
   expect('\n');
   const unsigned end = m_gen->new_label();
   m_gen->begin_block(end, c_generator::no_label);
+  m_blocks.push_back(run_on ? tok_endswitch : tok_endcase);
   const auto at_end = [&] { return peek().code == tok_end || peek().code == (run_on ? tok_endswitch : tok_endcase); };
   unsigned behind = run_on ? m_gen->new_label() : end;  // where a branch of SWITCH leads
   bool has_else = false;
@@ -415,6 +440,7 @@ void c_parser::branches(bool run_on) {
   } else if (!run_on) {
     m_gen->no_match();
   }
+  m_blocks.pop_back();
   take();
   m_gen->place(end);
   m_gen->end_block();

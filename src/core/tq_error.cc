@@ -31,8 +31,8 @@ c_error::c_error(e_errno code, const c_data* data) : code(code), data(lasting(da
   if (data && code == err_invalid_type) text = c_data::ms_types[data->type].name;
 }
 
-// What has no name may be told by the text, which else goes on after the name. A text that the message has no place for
-// follows it.
+// What has no name may be told by the text, which else goes on after the name. Names and texts that the message has no
+// place for follow it.
 const std::string& c_error::format(const std::string& value_name) const {
   const std::string& message = ms_msgs[code];
   const std::string& name = value_name.empty() && message.find("%s") == std::string::npos ? text : value_name;
@@ -55,6 +55,8 @@ const std::string& c_error::format(const std::string& value_name) const {
     }
     has_place = true;
   }
+  const bool is_real = !value_name.empty() && value_name[0] != '(';  // and no placeholder
+  if (is_real && message.find('%') == std::string::npos) out += ": " + value_name;
   if (!has_place && !text.empty()) out += ": " + text;
   return ms_last = std::move(out);
 }

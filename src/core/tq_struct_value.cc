@@ -4,6 +4,7 @@
 #include <limits>
 #include <memory>
 #include "core/tq_data.h"
+#include "core/tq_mismatch.h"
 
 namespace tq {
 
@@ -205,7 +206,7 @@ static void store_field(const c_struct_field& field, const c_data* src, char* el
   const c_data& proto = field.proto;
   char* to = element + field.offset;
   if (proto.is_scalar()) src->check_size_one();
-  if (src->nelem() > proto.nelem()) throw c_error(err_size_mismatch);
+  if (src->nelem() > proto.nelem()) throw wrong_count(src->nelem(), proto.nelem());
   if (src->is_scalar()) spread(proto.nelem(), src, proto, to);
   else c_data::cvt(src->nelem(), src->type, src->kind, src->data(), proto.type, proto.kind, to);
 }
@@ -222,7 +223,7 @@ void c_data::set_field(unsigned i, const c_data* src) {
 
   const c_data& proto = field.proto;
   const int32_t n = nelem(), m = proto.nelem();
-  if (!src->is_scalar() && src->nelem() != int64_t(n) * m) throw c_error(err_size_mismatch);
+  if (!src->is_scalar() && src->nelem() != int64_t(n) * m) throw wrong_count(src->nelem(), int64_t(n) * m);
   const int size = get_elem_gen();
   const int64_t step = int64_t(src->get_elem_gen()) * m;
   const char* from = src->elems<char>();

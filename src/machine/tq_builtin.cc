@@ -97,6 +97,35 @@ c_data* c_machine::s_state::argument(c_sys_call* routine, c_data* from, int i) {
   return routine->file_views ? machine->un_ref_ptr_sel(from, i + 1) : read(from, i + 1);
 }
 
+// How many of the first arguments of a routine for data files are names: of a file, a variable or an attribute.
+// Below 0 the last argument is a value in any case.
+static int count_names(const std::string& routine, int n_args) {
+  static constexpr struct { const char* ending; int names; } endings[] = {
+      {"_ATTGET", -3}, {"_ATTPUT", -3}, {"RENAME", 3}, {"_ATTCOPY", 3}, {"_ATTDEL", 3}, {"_ATTDELETE", 3},
+      {"_ATTEXISTS", 3}, {"NCDF_ATTINQ", 3}, {"DATA", 1}, {"INFO", 1}, {"_DOC", 1}};
+  for (const auto& e : endings)
+    if (routine.ends_with(e.ending)) return std::min(e.names < 0 ? n_args - 1 : n_args, std::abs(e.names));
+  return std::min(n_args, 2);
+}
+
+// Those who read data and image files tell what went wrong, but not with which file, variable or attribute.
+static void add_names(c_error& error, const c_sys_call* routine, const s_arg& arg) {
+  switch (error.code) {
+    case err_gif: case err_hdf: case err_jpeg: case err_netcdf: case err_png: case err_tiff: break;
+    case err_message: if (!routine->name.starts_with("CDF_")) return; break;
+    case err_internal: case err_read_error: if (!routine->name.ends_with("_BMP")) return; break;
+    default: return;
+  }
+  const char* between = ": ";
+  for (int i = 0, n = count_names(routine->name, arg.count); i < n; ++i) {
+    const c_data* const v = arg.args[i];
+    if (v->type != c_data::STRING || !v->is_scalar() || v->value.sg->empty()) continue;
+    error.text += between + *v->value.sg;
+    if (!i) return;  // behind a file's name come data
+    between = ", ";
+  }
+}
+
 // Calls the routine with what `take_arguments` puts into the level's cells. result: null for procedures.
 template <class F>
 void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, c_data* result, F&& take_arguments) {
@@ -106,8 +135,14 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
   level.routine = routine;
   level.block = block;
   level.n_cells = 0;
+  s_arg arg;
+  const auto fail = [&] {
+    failed = routine;
+    if (routine->form_only)  // values without elements are for nobody else
+      for (int i = 0; i < level.n_cells; ++i)
+        if (level.cells[i]) level.cells[i]->reset_if_tmp();
+  };
   try {
-    s_arg arg;
     arg.result = &level.result;
     arg.session = session;
     arg.machine = machine;
@@ -142,11 +177,12 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
   } catch (const s_travel& t) {
     if (t.kind == s_travel::stop && result && level.result.is_defined()) store(&level.result, result);
     throw;
+  } catch (c_error& error) {
+    add_names(error, routine, arg);
+    fail();
+    throw;
   } catch (...) {
-    failed = routine;
-    if (routine->form_only)  // values without elements are for nobody else
-      for (int i = 0; i < level.n_cells; ++i)
-        if (level.cells[i]) level.cells[i]->reset_if_tmp();
+    fail();
     throw;
   }
   if (result) store(&level.result, result);

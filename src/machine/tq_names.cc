@@ -54,7 +54,9 @@ std::string c_machine::get_arg_name(int position) {
     // In the place of an object or a class name the call has a temporary.
     if (position == 1 && layout.n_fixed && pc->word0 != op_call_fun_name && pc->word0 != op_call_pro_name)
       unit = &pc[1 + layout.n_fixed];
-    for (int i = 0; position < 0 && i < block.n_keys(); ++i)
+    // _EXTRA may have given the keyword another value.
+    const bool is_sure = position < 0 && block.extra() < 0 && block.strict_extra() < 0;
+    for (int i = 0; is_sure && i < block.n_keys(); ++i)
       if (int(block.key(i).word1) == -position - 1) unit = &block.key_value(i);
   } else if (position > 0 && position <= layout.n_fixed) {
     unit = &pc[1 + position];

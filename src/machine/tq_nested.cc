@@ -44,7 +44,12 @@ int c_machine::execute(const std::string& text) {
 // 0 when an error has ended it.
 int c_machine::s_state::call_routine(c_prog* routine, s_call& call, c_data* result) {
   if (routine->cls == c_prog::builtin) {
-    call_builtin(static_cast<c_sys_call*>(routine), call, result);
+    try {
+      call_builtin(static_cast<c_sys_call*>(routine), call, result);
+    } catch (c_error& error) {
+      error.position = 0;  // it would name arguments of the code that runs
+      throw;
+    }
     return 1;
   }
   test_stack();

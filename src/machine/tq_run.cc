@@ -63,6 +63,17 @@ std::string namesake(c_session* session, const std::string& variable, const c_ex
   return ", and there is no function of this name: " + file + " must be called " + lower(variable) + ".pro";
 }
 
+// The keyword or argument that a built-in routine refuses. The name of a variable tells an argument well enough.
+// Methods have their object as the first one.
+std::string refused(const c_sys_call* routine, const c_error& error, const std::string& name) {
+  const bool is_variable = !name.empty() && name[0] != '(';
+  const size_t key = size_t(-1 - int64_t(error.position));
+  if (error.position < 0 && key < routine->keywords.size() && !(is_variable && error.code == err_undefined))
+    return "keyword " + upper(routine->keywords[key]);
+  const int n = error.position - (routine->name.find("::") != std::string::npos);
+  return n > 0 && !is_variable ? "argument " + std::to_string(n) : "";
+}
+
 // Writes a text of whole lines.
 void write_lines(c_file_unit* unit, const std::string& text) {
   for (size_t at = 0, end; (end = text.find('\n', at)) != std::string::npos; at = end + 1)
@@ -214,14 +225,18 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, in
   std::optional<c_spare_memory> spare;
   if (error.code == err_operation_failed) spare.emplace();
   std::string report = "% Error: ";
-  if (failed) report += failed->name + ": ";
-  failed = nullptr;
+  const c_sys_call* const routine = std::exchange(failed, nullptr);
+  if (routine) report += routine->name + ": ";
   std::string name;
   if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
   else if (error.position) name = machine->get_arg_name(error.position);
   if (name == "<expr>") name = "(expr)";
   if (error.code == err_undefined && error.text.empty()) error.text = namesake(session, name, top ? top->exec : nullptr);
-  const std::string message = error.format(name);
+  std::string message = error.format(name);
+  if (const std::string what = routine ? refused(routine, error, name) : ""; !what.empty()) {
+    while (message.ends_with(' ')) message.pop_back();
+    message += (message.ends_with(':') ? " " : message.find(": ") == std::string::npos ? ": " : ", ") + what;
+  }
   session->keep_error(error.code, report, message);
   report += message + "\n";
 

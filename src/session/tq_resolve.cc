@@ -5,10 +5,12 @@
 #include <cstdlib>
 #include <filesystem>
 #include <set>
+#include <sstream>
 
 #include "core/tq_util.h"
 #include "distributed/tq_distributed.h"
 #include "io/tq_io.h"
+#include "io/tq_stream.h"
 #include "session/tq_input_scope.h"
 #include "session/tq_find_routine.h"
 #include "session/tq_session.h"
@@ -163,7 +165,26 @@ std::string file_like(const std::string& name) {
   return found;
 }
 
+std::set<std::string> routines_in(const std::string& path, const std::string& word) {
+  std::set<std::string> names;
+  const auto file = c_stream::open_file(path, c_stream::for_reading, false);
+  for (std::string line; file && file->read_line(line);) {
+    std::istringstream words(line);
+    std::string first, name;
+    if (words >> first >> name && upper(first) == word) names.insert(upper(name.substr(0, name.find(','))));
+  }
+  return names;
+}
+
 // ---- routines ----
+
+// Whether the code that runs has a variable of this name with a value.
+static bool is_variable(c_machine* machine, const std::string& name) {
+  int frame;
+  uint64_t address;
+  return machine->n_frames() && machine->get_scope(0, &frame)->has_var(name, address) &&
+         machine->variable(frame, address)->flags != c_data::UNDEF;
+}
 
 bool c_session::is_quiet() {
   const c_data* quiet = get_sysvar("QUIET_RESOLVE");
@@ -174,13 +195,19 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
   const std::string routine = upper(name);
   const auto has_code = [&] { return kind == arch::call_fun ? has_fun_code(routine) : has_pro_code(routine); };
   if (!force && has_code()) return;
-  const std::string word = kind == arch::call_fun ? "function " : "procedure ";
+  const bool is_function = kind == arch::call_fun;
+  const std::string word = is_function ? "function " : "procedure ";
   if (!is_quiet()) out->write_nl("% Resolving " + word + routine);
 
   std::string file = lower(name);
   if (const size_t colons = file.find("::"); colons != std::string::npos) file.replace(colons, 2, "__");
-  if (const std::string found = file_find(file, not_fatal, ""); !found.empty()) {
-    const bool is_running = machine->n_frames() > 0;
+  const bool is_other = is_function ? has_pro_code(routine) : has_fun_code(routine);
+  const bool is_running = machine->n_frames() > 0;
+  const std::string found = file_find(file, not_fatal, "");
+  // Compiled for nothing, the file would end the routine of this name that may be running.
+  const bool is_missing = is_running && is_other && !found.empty() &&
+                          !routines_in(found, is_function ? "FUNCTION" : "PRO").count(routine);
+  if (!found.empty() && !is_missing) {
     const c_input_scope scope(compiler, found, c_compiler::routine_file);
     if (whole_file) compiler->compile();
     else compiler->compile_routine(kind, routine);
@@ -194,8 +221,10 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
   }
   if (mode != fatal) return;
   std::string hint;
-  if (kind == arch::call_fun ? has_pro_code(routine) : has_fun_code(routine))
-    hint = kind == arch::call_fun ? ", which is a procedure" : ", which is a function";
+  if (is_function ? has_pro_code(routine) : has_fun_code(routine))
+    hint = is_function ? ", which is a procedure" : ", which is a function";
+  else if (!is_function && is_variable(machine, routine))
+    hint = ", which is a variable: print, " + lower(name);
   else if (const std::string other = file_like(file + ".pro"); !other.empty() && !other.ends_with("/" + file + ".pro"))
     hint = ": " + other + " must be called " + file + ".pro";
   throw c_error(err_can_not_resolve, word + name + hint);

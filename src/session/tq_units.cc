@@ -44,7 +44,8 @@ void c_session::redirect(c_file_unit* unit) {
 }
 
 c_file_unit* c_session::get_file_unit(int lun) {
-  if (lun < min_lun || lun > max_lun) throw c_error(err_range);
+  if (lun > max_lun) throw c_error(err_range, "the last unit is " + std::to_string(max_lun));
+  if (lun < min_lun) throw c_error(err_range, "the first unit is " + std::to_string(min_lun));
   return m_unit_table[lun - min_lun];
 }
 

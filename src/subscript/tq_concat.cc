@@ -1,5 +1,6 @@
 // Brackets: [a, b, ...] joins values into an array.
 #include <algorithm>
+#include "core/tq_mismatch.h"
 #include "subscript/tq_access.h"
 
 namespace tq {
@@ -53,7 +54,8 @@ void s_join::find_extents(int n, c_data** ops) {
     const c_array_desc* d = ops[i]->shape();
     for (unsigned k = 0; k < std::max<size_t>(extents.size(), d ? d->ndim : 0); ++k) {
       const int32_t extent = d && k < d->ndim ? d->extent(k) : 1;
-      if (k != dim && extent != (k < extents.size() ? extents[k] : 1)) throw c_error(err_size_mismatch, i + 1);
+      const int32_t wanted = k < extents.size() ? extents[k] : 1;
+      if (k != dim && extent != wanted) throw wrong_count(std::min(extent, wanted), std::max(extent, wanted));
     }
     total += length(ops[i]);
   }

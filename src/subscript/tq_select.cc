@@ -1,6 +1,7 @@
 // Pending selections: cells that stand for a[i], a[i].b and the like until the access is carried out, and records of
 // files.
 #include <algorithm>
+#include "core/tq_mismatch.h"
 #include "io/tq_io.h"
 #include "session/tq_session.h"
 #include "subscript/tq_access.h"
@@ -198,7 +199,7 @@ void c_machine::assoc_rhs(c_data* file, int64_t record, c_data* result) {
 void c_machine::assoc_lhs(c_data* file, int64_t record, c_data* value) {
   if (record < 0) throw c_error(err_range, file);
   if (value->type != file->type) throw c_error(err_invalid_type, value);
-  if (value->nelem() != file->desc->nelem) throw c_error(err_size_mismatch);
+  if (value->nelem() != file->desc->nelem) throw wrong_count(value->nelem(), file->desc->nelem);
   record_unit(this, file, record)->write(1, &value);
 }
 

@@ -1,5 +1,6 @@
 // Views: how subscripts and tags narrow the selected elements, and how values are read and stored through them.
 #include <cstdint>
+#include "core/tq_mismatch.h"
 #include "subscript/tq_copy.h"
 #include "subscript/tq_subscript.h"
 
@@ -48,7 +49,9 @@ static int count_lists(const t_subscripts& subs) {
   for (const c_subscript& s : subs) {
     if (s.form != c_subscript::list) continue;
     if (!first) first = &s;
-    else if (s.indices()->nelem() != first->indices()->nelem()) throw c_error(err_size_mismatch);
+    else if (s.indices()->nelem() != first->indices()->nelem())
+      throw c_error(err_size_mismatch, "lists of " + std::to_string(first->indices()->nelem()) + " and " +
+                                           std::to_string(s.indices()->nelem()) + " subscripts");
     ++n;
   }
   return n;
@@ -299,7 +302,7 @@ void c_view::store(const c_data* value, bool may_be_longer) const {
     return fill(element.data());
   }
   if (is_single()) throw c_error(err_scalar_required, value);
-  if (value->nelem() < n || (value->nelem() > n && !may_be_longer)) throw c_error(err_size_mismatch);
+  if (value->nelem() < n || (value->nelem() > n && !may_be_longer)) throw wrong_count(value->nelem(), n);
   // The value is copied first when it would change under the store, and converted first as that may fail.
   if (same && value != m_owner) return store(value->data());
   c_data converted;

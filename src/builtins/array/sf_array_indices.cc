@@ -23,7 +23,7 @@ void sf_array_indices(const s_arg& a) {
     c_data::cvt(count, index->type, 0, from, c_data::LONG64, 0, places);
     int32_t* to = a.result->elems<int32_t>() + int64_t(first) * n;
     for (int32_t i = 0; i < count; ++i, to += n) {
-      if (uint64_t(places[i]) >= uint64_t(array->nelem())) throw c_error(err_range);
+      if (uint64_t(places[i]) >= uint64_t(array->nelem())) throw c_error(err_range, s_arg::pos(1));
       int32_t rest = int32_t(places[i]);
       for (int32_t k = n - 1; k > 0; --k) {
         to[k] = rest / d->fac(k);

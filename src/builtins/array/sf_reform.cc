@@ -11,7 +11,9 @@ void sf_reform(const s_arg& a) {
   c_array_desc shape;
   if (a.count > 1) {
     shape.init(a.count - 1, a.args + 1, c_array_desc::keep_trailing);
-    if (shape.nelem != array->nelem()) throw c_error(err_size_mismatch);
+    if (shape.nelem != array->nelem())
+      throw c_error(err_size_mismatch,
+                    std::to_string(array->nelem()) + " elements can't fill " + std::to_string(shape.nelem));
   } else if (array->is_array()) {
     shape = *array->desc;
     shape.reform();

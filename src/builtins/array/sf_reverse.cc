@@ -37,7 +37,8 @@ void sf_reverse(const s_arg& a) {
   if (a.count > 1) {
     a.args[1]->check_scalar(s_arg::pos(1));
     k = a.args[1]->cvt_u4_conv() - 1;
-    if (k >= (array->is_array() ? array->desc->ndim : 0)) throw c_error(err_invalid_dimension);
+    if (k >= (array->is_array() ? array->desc->ndim : 0))
+      throw c_error(err_invalid_dimension, s_arg::pos(1), int(k + 1));
   }
   c_data* const value = value_to_change(a, a.key_set(k_overwrite), array->shape());
   if (!value->is_array()) return;

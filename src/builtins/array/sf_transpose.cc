@@ -14,11 +14,11 @@ static std::vector<uint32_t> dimension_order(const s_arg& a, unsigned ndim) {
   }
   const c_data* given = a.args[1];
   given->check_array(s_arg::pos(1));
-  if (given->nelem() != int32_t(ndim)) throw c_error(err_invalid_dimension);
+  if (given->nelem() != int32_t(ndim)) throw c_error(err_invalid_dimension, s_arg::pos(1), given->nelem());
   const std::vector<uint32_t> order = numbers_of<uint32_t>(given);
   for (auto k = order.begin(); k != order.end(); ++k) {
-    if (*k >= ndim) throw c_error(err_range);
-    if (std::find(order.begin(), k, *k) != k) throw c_error(err_invalid_dimension);
+    if (*k >= ndim) throw c_error(err_range, s_arg::pos(1));
+    if (std::find(order.begin(), k, *k) != k) throw c_error(err_invalid_dimension, s_arg::pos(1), int(*k));
   }
   return order;
 }

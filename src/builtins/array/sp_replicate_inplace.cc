@@ -10,7 +10,7 @@ namespace {
 unsigned dimension_arg(const s_arg& a, int i, unsigned ndim) {
   a.args[i]->check_scalar(s_arg::pos(i));
   const unsigned k = a.args[i]->cvt_u4_conv() - 1;
-  if (k >= ndim) throw c_error(err_range);
+  if (k >= ndim) throw c_error(err_range, s_arg::pos(i));
   return k;
 }
 
@@ -19,8 +19,8 @@ std::vector<int32_t> places_arg(const s_arg& a, int i) {
   return numbers_of<int32_t>(a.args[i]);
 }
 
-void check_place(int32_t place, int32_t extent) {
-  if (uint32_t(place) >= uint32_t(extent)) throw c_error(err_range);
+void check_place(int32_t place, int32_t extent, int position) {
+  if (uint32_t(place) >= uint32_t(extent)) throw c_error(err_range, position);
 }
 
 // The line along one dimension through a place, or with a second dimension and a range all those that start there.
@@ -40,15 +40,15 @@ void fill_lines(const s_arg& a, c_data* x, const void* element) {
   std::vector<int32_t> range;
   if (a.count > 4) {
     const unsigned k = dimension_arg(a, 4, d.ndim);
-    if (k == along) throw c_error(err_range);
+    if (k == along) throw c_error(err_range, s_arg::pos(4));
     range = places_arg(a, 5);
-    for (int32_t place : range) check_place(place, d.extent(k));
+    for (int32_t place : range) check_place(place, d.extent(k), s_arg::pos(5));
     start[k] = 0;
     across = axis(k);
     across.count = int32_t(range.size());
     across.list = range.data();
   }
-  for (unsigned k = 0; k < d.ndim; ++k) check_place(start[k], d.extent(k));
+  for (unsigned k = 0; k < d.ndim; ++k) check_place(start[k], d.extent(k), s_arg::pos(3));
   c_view(x->type, 0, x->addr(d.ndim, start.data()), axis(along), across).fill(element);
 }
 

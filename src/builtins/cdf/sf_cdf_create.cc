@@ -1,5 +1,6 @@
 // CDF_CREATE: makes a new CDF file.
 #include "builtins/cdf/tq_cdf.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -26,11 +27,12 @@ static constexpr s_machine machines[] = {
 
 // The code of the only keyword that is set.
 static int machine_key(const s_arg& a, int s_machine::*key, int otherwise) {
-  int code = 0;
+  int code = 0, first = 0;
   for (const s_machine& m : machines) {
     if (!a.key_set(m.*key)) continue;
-    if (code) throw c_error(err_keyword_combination, "");
+    if (code) throw excluded_keys(a, {first, m.*key});
     code = m.code;
+    first = m.*key;
   }
   return code ? code : otherwise;
 }

@@ -1,5 +1,6 @@
 // CDF_VARCREATE: defines a variable of a CDF file.
 #include "builtins/cdf/tq_cdf.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -14,11 +15,12 @@ static int type_key(const s_arg& a) {
       {k_cdf_float, cdf_float}, {k_cdf_int1, 1},                 {k_cdf_int2, 2},            {k_cdf_int4, 4},
       {k_cdf_long_epoch, cdf_epoch16}, {k_cdf_real4, cdf_real4}, {k_cdf_real8, cdf_real8},   {k_cdf_uchar, cdf_uchar},
       {k_cdf_uint1, 11},       {k_cdf_uint2, 12},                {k_cdf_uint4, 14}};
-  int type = 0;
+  int type = 0, first = 0;
   for (const auto& [key, code] : types) {
     if (!a.key(key)) continue;
-    if (type) throw c_error(err_keyword_combination, "");
+    if (type) throw excluded_keys(a, {}, {first, key});
     type = code;
+    first = key;
   }
   return type ? type : int(cdf_float);
 }

@@ -55,7 +55,7 @@ void sp_cdf_varput(const s_arg& a) {
   int64_t wanted = int64_t(slab.rec_count) * v.n_elems;
   for (const int64_t n : slab.count)
     if (__builtin_mul_overflow(wanted, n, &wanted)) throw c_error(err_size_mismatch);
-  if (wanted > data->nelem()) throw c_error(err_size_mismatch);
+  if (wanted > data->nelem()) throw c_error(err_size_mismatch, s_arg::pos(2));
   warn_of_lost_numbers(a, data, type);
   file.write(v, slab, values);
 }

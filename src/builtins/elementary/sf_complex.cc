@@ -9,7 +9,7 @@ static void convert_part(const s_arg& a, c_data::e_type t) {
   const c_data* source = a.args[0];
   const int64_t offset = int_arg(a, 1);
   const c_array_desc shape = shape_arg(a, 2);
-  if (offset < 0 || offset + shape.nelem > source->nelem()) throw c_error(err_range);
+  if (offset < 0 || offset + shape.nelem > source->nelem()) throw c_error(err_range, s_arg::pos(1));
   a.result->create_array(t, &shape, c_data::no_zero);
   c_data::cvt(shape.nelem, source->type, source->kind,
               source->elems<char>() + offset * c_data::ms_types[source->type].size, t, 0, a.result->data());

@@ -17,7 +17,7 @@ static void reinterpret(const s_arg& a, c_data::e_type t) {
   const auto& from = c_data::ms_types[source->type];
   const int64_t available = from.is_numeric ? int64_t(source->nelem()) * from.size : 0;
   const int64_t bytes = count * c_data::ms_types[t].size;
-  if (offset < 0 || offset + bytes > available) throw c_error(err_range);
+  if (offset < 0 || offset + bytes > available) throw c_error(err_range, s_arg::pos(1));
   if (a.count > 2) a.result->create_array(t, &shape, c_data::no_zero);
   else a.result->create_scalar(t);
   std::memcpy(a.result->data(), source->elems<char>() + offset, bytes);

@@ -41,7 +41,7 @@ static s_test1 wanted_test(const s_arg& a) {
     case k_infinity: return sign == 0 ? test_of(is_inf) : sign > 0 ? test_of(is_pos_inf) : test_of(is_neg_inf);
     case k_nan: return sign == 0 ? test_of(is_nan) : sign > 0 ? test_of(is_pos_nan) : test_of(is_neg_nan);
   }
-  if (sign) throw c_error(err_keyword_combination);
+  if (sign) throw c_error(err_keyword_combination, "SIGN needs INFINITY or NAN");
   return test_of(is_finite, [](auto z) { return std::isfinite(z.real()) && std::isfinite(z.imag()); }, 1);
 }
 

@@ -1,5 +1,6 @@
 // MAKE_ARRAY: an array of any type and shape, cleared, filled with a value or with its indices.
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include "subscript/tq_subscript.h"
 
 namespace tq {
@@ -37,7 +38,11 @@ static c_data::e_type wanted_type(const s_arg& a) {
       type = c_data::get_type_public(size[place]);
     }
   }
-  if (chosen >= 2) throw c_error(err_keyword_combination);
+  if (chosen >= 2)
+    throw excluded_keys(a,
+                        {k_byte, k_uint, k_integer, k_long, k_ulong, k_l64, k_ul64, k_float, k_double, k_complex,
+                         k_dcomplex, k_string, k_ptr, k_obj},
+                        {k_type});
   return type;
 }
 
@@ -63,7 +68,8 @@ static c_array_desc shape_of_size(const c_data* size) {
 static c_array_desc wanted_shape(const s_arg& a) {
   const c_data* size = a.key(k_size);
   c_data* dimension = a.key(k_dimension);
-  if ((a.count > 0) == (size || dimension)) throw c_error(err_keyword_combination);
+  if ((a.count > 0) == (size || dimension))
+    throw c_error(err_keyword_combination, a.count ? "dimensions are given twice" : "no dimensions are given");
   if (a.count) return shape_arg(a, 0);
   if (size) return shape_of_size(size);
   c_array_desc shape;
@@ -82,7 +88,8 @@ void sf_make_array(const s_arg& a) {
   const bool is_heap = type == c_data::POINTER || type == c_data::OBJREF;
   const bool index = a.key_set(k_index);
   const c_array_desc shape = wanted_shape(a);
-  if (index && (value || is_heap)) throw c_error(err_keyword_combination);
+  if (index && value) throw excluded_keys(a, {k_index}, {k_value});
+  if (index && is_heap) throw c_error(err_keyword_combination, "INDEX needs numbers");
   if (type == c_data::STRUCT) throw c_error(err_invalid_type, c_data::ms_types[type].name);
 
   const bool fill = value && !is_heap;

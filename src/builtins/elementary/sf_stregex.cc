@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "builtins/elementary/tq_strings.h"
+#include "builtins/tq_excluded.h"
 #include "core/tq_signal.h"
 
 namespace tq {
@@ -140,7 +141,8 @@ void sf_stregex(const s_arg& a) {
   const std::string& expression = text_arg(a, 1);
   const bool is_test = a.key_set(k_boolean), extract = a.key_set(k_extract), has_groups = a.key_set(k_subexpr);
   c_data* const length_key = a.key(k_length);
-  if (is_test ? extract || length_key || has_groups : extract && length_key) throw c_error(err_keyword_combination, "");
+  if (is_test ? extract || length_key || has_groups : extract && length_key)
+    throw excluded_keys(a, {k_boolean, k_extract, k_subexpr}, {k_length});
 
   c_regex& regex = compiled(expression, (a.key_set(k_fold_case) ? REG_ICASE : 0) | (is_test ? REG_NOSUB : 0));
   const c_texts texts(a, 0);

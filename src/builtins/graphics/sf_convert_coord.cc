@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_plot.h"
 #include "session/tq_session.h"
@@ -13,7 +14,7 @@ TQ_KEYWORDS(sf_convert_coord, data, device, double, normal, t3d, to_data, to_dev
 // The one system that is named; data without any.
 static c_device::e_coord system_of(const s_arg& a, int data, int normal, int device) {
   const bool is_normal = a.key_set(normal), is_device = a.key_set(device);
-  if (a.key_set(data) + is_normal + is_device > 1) throw c_error(err_keyword_combination, "");
+  if (a.key_set(data) + is_normal + is_device > 1) throw excluded_keys(a, {data, normal, device});
   return is_normal ? c_device::COORD_NORMAL : is_device ? c_device::COORD_DEVICE : c_device::COORD_DATA;
 }
 

@@ -1,5 +1,6 @@
 // AXIS: one more axis in the last plot.
 #include "builtins/graphics/tq_drawing_call.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -23,7 +24,8 @@ void sp_axis(const s_arg& a) {
   for (const auto& choice : choices) {
     int up;
     if (!call.keys.read(choice.key, up)) continue;
-    if (plot.m_axis_name) throw c_error(err_keyword_combination, "");
+    if (plot.m_axis_name)
+      throw excluded_keys(a, {}, {call.keys.place("xaxis"), call.keys.place("yaxis"), call.keys.place("zaxis")});
     chosen = &choice;
     plot.m_axis_name = 'X' + choice.axis;
     plot.m_axis_up = up;

@@ -17,7 +17,8 @@ void sp_cursor(const s_arg& a) {
   int mode = wait < 0 ? 2 : int(std::find(modes, modes + 5, wait) - modes);
   if (a.count > 2) {
     const int wanted = int_arg(a, 2);
-    if (wait >= 0 && mode != wanted) throw c_error(err_keyword_combination, "");
+    if (wait >= 0 && mode != wanted)
+      throw c_error(err_keyword_combination, upper((*a.key_names)[wait]) + " and argument 3");
     mode = wanted;
   }
   c_device& device = *a.session->graphics->device;

@@ -40,7 +40,9 @@ void read_place(const s_arg& a, const c_drawing_call& call, s_image& image, s_pl
   if (unit >= 0) place.unit = unit == k_inches ? 2.54 : 1;
   for (auto [name, size] : {std::pair("xsize", &place.width), std::pair("ysize", &place.height)})
     if (call.keys.read(name, *size) && !(*size > 0)) throw c_error(err_range, call.keys.pos(name));
-  if (place.unit && (place.width < 0 || place.height < 0)) throw c_error(err_keyword_combination, "");
+  if (place.unit && (place.width < 0 || place.height < 0))
+    throw c_error(err_keyword_combination,
+                  unit == k_inches ? "INCHES needs XSIZE and YSIZE" : "CENTIMETERS needs XSIZE and YSIZE");
 
   for (int i = 1; i < a.count; ++i) {
     a.args[i]->check_scalar(s_arg::pos(i));

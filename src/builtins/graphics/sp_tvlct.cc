@@ -13,7 +13,7 @@ constexpr int table_size = 256;
 
 // The colours from `start` on, in three vectors or in the columns of one array.
 void read_back(const s_arg& a, bool in_one, int start) {
-  if (start < 0) throw c_error(err_range);
+  if (start < 0) throw c_error(err_range, s_arg::pos(a.count - 1));
   const int n = table_size - start;
   if (n < 1) throw c_error(err_array_size, 0, n);
   c_data all, part[3];
@@ -30,13 +30,14 @@ void read_back(const s_arg& a, bool in_one, int start) {
 }
 
 void load(const s_arg& a, bool in_one, int start) {
-  if (start < 0 || start >= table_size) throw c_error(err_range);
+  if (start < 0 || start >= table_size) throw c_error(err_range, s_arg::pos(a.count - 1));
   int n = table_size - start;
   for (int i = 0; i < (in_one ? 1 : 3); ++i) a.args[i]->check_num(s_arg::pos(i));
   if (in_one) {
     a.args[0]->check_ndim(2, s_arg::pos(0));
-    if (a.args[0]->desc->extent(1) != 3) throw c_error(err_invalid_dimension);
-    if (a.args[0]->desc->extent(0) > n) throw c_error(err_range);
+    if (a.args[0]->desc->extent(1) != 3)
+      throw c_error(err_invalid_dimension, s_arg::pos(0), a.args[0]->desc->extent(1));
+    if (a.args[0]->desc->extent(0) > n) throw c_error(err_range, s_arg::pos(0));
     n = a.args[0]->desc->extent(0);
   } else {
     for (int i = 0; i < 3; ++i) n = std::min(n, a.args[i]->nelem());

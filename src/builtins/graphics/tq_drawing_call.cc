@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "builtins/reduce/tq_minmax.h"
+#include "builtins/tq_excluded.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -123,7 +124,8 @@ void c_drawing_call::read_pen() {
   keys.read("linestyle", m_linestyle);
   keys.read("thick", m_thick);
   const bool is_device = keys.flag("device"), is_normal = keys.flag("normal");
-  if (keys.flag("data") + is_device + is_normal > 1) throw c_error(err_keyword_combination, "");
+  if (keys.flag("data") + is_device + is_normal > 1)
+    throw excluded_keys(a, {keys.place("data"), keys.place("device"), keys.place("normal")});
   m_coord = is_device ? c_device::COORD_DEVICE : is_normal ? c_device::COORD_NORMAL : c_device::COORD_DATA;
 }
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include "builtins/cdf/tq_cdf.h"
 #include "builtins/elementary/tq_elementary.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -68,13 +69,13 @@ int32 c_hdf4::keyword_type(const s_arg& a, int32 otherwise) {
       {k_double, DFNT_FLOAT64},     {k_float, DFNT_FLOAT32},      {k_int, DFNT_INT16},
       {k_long, DFNT_INT32},         {k_short, DFNT_INT16},        {k_string, DFNT_CHAR8}};
   int32 type = int_key(a, k_hdf_type, otherwise);
-  int n_choices = a.key(k_hdf_type) ? 1 : 0;
+  int chosen = a.key(k_hdf_type) ? k_hdf_type : -1;
   for (const auto& choice : choices) {
     if (!a.key(choice.key) || choice.type == type) continue;
+    if (chosen >= 0) throw excluded_keys(a, {}, {chosen, choice.key});
     type = choice.type;
-    ++n_choices;
+    chosen = choice.key;
   }
-  if (n_choices > 1) throw c_error(err_keyword_combination, "");
   return type;
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "builtins/image/tq_image.h"
+#include "builtins/tq_excluded.h"
 #include "io/tq_auto_file.h"
 
 namespace tq {
@@ -90,7 +91,7 @@ void sp_read_jpeg(const s_arg& a) {
   check_target(a, 1);
   const std::string& name = text_arg(a, 0);
   const bool is_grey = a.key_set(k_grayscale);
-  if (is_grey && a.key(sp_read_jpeg_key::k_true)) throw c_error(err_keyword_combination, "");
+  if (is_grey && a.key(sp_read_jpeg_key::k_true)) throw excluded_keys(a, {k_grayscale}, {sp_read_jpeg_key::k_true});
   int code = is_grey ? 0 : a.key(sp_read_jpeg_key::k_true) ? true_key(a, sp_read_jpeg_key::k_true) : 1;
 
   c_jpeg_reader jpeg(name);

@@ -203,14 +203,14 @@ void filter(s_median<T> m) {
 int32_t get_width(const s_arg& a) {
   if (a.count < 2) return 0;
   const int32_t width = int_arg(a, 1);
-  if (width < 1) throw c_error(err_positive_required);
+  if (width < 1) throw c_error(err_positive_required, s_arg::pos(1));
   return width;
 }
 
 void refuse_dimension(const c_data* key) {
   if (!key) return;
   key->check_scalar(s_arg::key_pos(k_dimension));
-  if (key->cvt_i4() < 0) throw c_error(err_invalid_dimension);
+  if (key->cvt_i4() < 0) throw c_error(err_invalid_dimension, s_arg::key_pos(k_dimension), key->cvt_i4());
   throw c_error(err_not_implemented, "DIMENSION keyword");
 }
 

@@ -32,8 +32,8 @@ void sf_polyfillv(const s_arg& a) {
   const int32_t columns = number(a.args[2], s_arg::pos(2))->cvt_i4();
   const int32_t rows = number(a.args[3], s_arg::pos(3))->cvt_i4();
   const int32_t n = a.args[0]->nelem();
-  if (columns < 1 || rows < 1 || int64_t(columns) * rows > INT32_MAX || n < 3 || a.args[1]->nelem() != n)
-    throw c_error(err_size_mismatch);
+  if (columns < 1 || rows < 1 || int64_t(columns) * rows > INT32_MAX || n < 3) throw c_error(err_size_mismatch);
+  a.args[1]->check_size(n, s_arg::pos(1));
   const bool as_runs = a.arg(4) && !number(a.arg(4), s_arg::pos(4))->is_zero();
   c_auto_mem<4> scratch[2];
   const int32_t* const x = vertices(a.args[0], columns, scratch[0]);

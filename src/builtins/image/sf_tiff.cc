@@ -190,7 +190,7 @@ void sf_read_tiff(const s_arg& a) {
   static c_pages pages;
   const std::string& name = text_arg(a, 0);
   const int32_t index = int_key(a, k_image_index, 0);
-  if (index < 0) throw c_error(err_range);
+  if (index < 0) throw c_error(err_range, s_arg::key_pos(k_image_index));
   c_tiff tif = pages.open(name, index);
   read_page(tif.get(), a.result);
   pages.keep(std::move(tif));

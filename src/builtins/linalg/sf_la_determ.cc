@@ -27,7 +27,7 @@ void sf_la_determ(const s_arg& a) {
     const c_columns<T> lu(matrix);
     const c_scratch<int32_t> pivots(n);
     const int info = c_elimination<T>(lu, pivots.data()).run();
-    if (info && !a.key_set(k_check)) throw c_error(err_lapack, 0, info);
+    if (!a.key_set(k_check)) check_info(info, singular_matrix);
 
     T product = info ? T(0) : T(permutation_sign(pivots.data(), n));
     for (int32_t i = 0; i < n && product != T(0); ++i)

@@ -104,7 +104,8 @@ private:
     store_outputs(m_a, {{unless_failed(k_eigenvectors), &right}, {unless_failed(k_left_eigenvectors), &left},
                         {m_a.key(k_rcond_value), &m_value_condition}, {m_a.key(k_rcond_vector), &m_vector_condition},
                         {m_a.key(k_alpha), &m_alpha}, {m_a.key(k_beta), &m_beta}, {m_a.key(k_norm_balance), &norm},
-                        {m_a.key(k_permute_result), &block}, {m_a.key(k_scale_result), &m_scale}}, info, k_status);
+                        {m_a.key(k_permute_result), &block}, {m_a.key(k_scale_result), &m_scale}}, info, k_status,
+                  no_convergence);
   }
 
   const s_arg& m_a;

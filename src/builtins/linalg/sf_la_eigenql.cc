@@ -125,8 +125,10 @@ private:
       std::copy_n(m_failed.data(), info, failed.elems<int32_t>());
     }
     const bool tells_failed = m_w.method == bisection && !m_second;
-    store_outputs(m_a, {{info ? nullptr : m_a.key(k_eigenvectors), &vectors},
-                        {tells_failed ? m_a.key(k_failed) : nullptr, &failed}}, info, k_status);
+    store_outputs(
+        m_a,
+        {{info ? nullptr : m_a.key(k_eigenvectors), &vectors}, {tells_failed ? m_a.key(k_failed) : nullptr, &failed}},
+        info, k_status, m_second && info > n ? "the second matrix is not positive definite" : no_convergence);
   }
 
   const s_arg& m_a;

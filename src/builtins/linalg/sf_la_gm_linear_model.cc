@@ -24,7 +24,7 @@ void sf_la_gm_linear_model(const s_arg& a) {
     const int info = w.run([&] {
       return lapack::ggglm<T>(n, m, p, left, n, right, n, sum, a.result->elems<T>(), y.elems<T>(), w.work, w.n_work);
     });
-    check_info(info);
+    check_info(info, low_rank);
     s_arg::put(a.args[3], std::move(y));
   });
 }

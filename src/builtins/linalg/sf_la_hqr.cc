@@ -45,7 +45,8 @@ void sf_la_hqr(const s_arg& a) {
     if (q) q->store(&schur_vectors, vectors->desc);
     a.result->create_vector(type_of<complex_of<T>>(), n, c_data::no_zero);
     for (int32_t k = 0; k < n; ++k) a.result->elems<complex_of<T>>()[k] = eigenvalue(values.data(), n, k);
-    store_outputs(a, {{q ? a.args[0] : by_product_arg(a, 0), &schur_form}, {a.arg(1), &schur_vectors}}, info, k_status);
+    store_outputs(a, {{q ? a.args[0] : by_product_arg(a, 0), &schur_form}, {a.arg(1), &schur_vectors}}, info, k_status,
+                  no_convergence);
   });
 }
 

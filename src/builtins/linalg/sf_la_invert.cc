@@ -40,7 +40,7 @@ void sf_la_invert(const s_arg& a) {
     int info = factor(lu, pivots.data());
     if (!info) info = invert(lu, pivots, matrix->desc, a.result);
     if (info) a.result->set_i4(0);
-    store_outputs(a, {}, info, k_status);
+    store_outputs(a, {}, info, k_status, singular_matrix);
   });
 }
 

@@ -27,7 +27,7 @@ void sf_la_least_square_equality(const s_arg& a) {
       return lapack::gglse<T>(m, n, p, equations, m, exact, p, right, exact_right, a.result->elems<T>(), w.work,
                               w.n_work);
     });
-    check_info(info);
+    check_info(info, low_rank);
     c_data residual;
     residual.create_scalar(type_of<real>());
     real& sum = *residual.elems<real>() = 0;

@@ -93,7 +93,8 @@ void sf_la_least_squares(const s_arg& a) {
     for (int32_t k = 0; k < count; ++k) std::copy_n(&x(0, k), n, &solution(0, k));
     solution.store(a.result);
     if (count == 1) a.result->desc->reform();
-    store_outputs(a, {{a.key(k_rank), &rank}, {a.key(k_residual), &residual}}, info, k_status);
+    store_outputs(a, {{a.key(k_rank), &rank}, {a.key(k_residual), &residual}}, info, k_status,
+                  method == triangles ? low_rank : no_convergence);
   });
 }
 

@@ -86,7 +86,7 @@ void sf_la_linear_equation(const s_arg& a) {
       solve(matrix, lu, elimination, right, x);
       x.store(a.result, b->desc);
     }
-    store_outputs(a, {}, info, k_status);
+    store_outputs(a, {}, info, k_status, singular_matrix);
   });
 }
 

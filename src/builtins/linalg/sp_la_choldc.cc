@@ -23,7 +23,7 @@ void sp_la_choldc(const s_arg& a) {
     const int info = make_factor(a.key_set(k_upper) ? 'U' : 'L', factor);
     c_data result;
     factor.store(&result, matrix->desc);
-    store_outputs(a, {{a.args[0], &result}}, info, k_status);
+    store_outputs(a, {{a.args[0], &result}}, info, k_status, indefinite_matrix);
   });
 }
 
@@ -35,7 +35,7 @@ void sp_choldc(const s_arg& a) {
   with_precision(working_type(a.key(sp_choldc_key::k_double), {matrix}), [&]<class T>() {
     const c_columns<T> whole(matrix), factor(n, n);
     factor.copy(whole);
-    check_info(make_factor('U', factor));
+    check_info(make_factor('U', factor), indefinite_matrix);
 
     c_data result, diagonal;
     diagonal.create_vector(type_of<T>(), n, c_data::no_zero);

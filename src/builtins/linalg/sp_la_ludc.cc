@@ -17,7 +17,8 @@ void sp_la_ludc(const s_arg& a) {
     const int info = factor(lu, pivots);
     lu.store(&factors, matrix->desc);
     sign.set_i4(permutation_sign(pivots, index.nelem()));
-    store_outputs(a, {{a.args[0], &factors}, {a.args[1], &index}, {a.key(k_interchanges), &sign}}, info, k_status);
+    store_outputs(a, {{a.args[0], &factors}, {a.args[1], &index}, {a.key(k_interchanges), &sign}}, info, k_status,
+                  singular_matrix);
   });
 }
 

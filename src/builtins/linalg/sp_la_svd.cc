@@ -40,7 +40,7 @@ void sp_la_svd(const s_arg& a) {
     if constexpr (is_complex<T>)
       for (int64_t i = 0; i < int64_t(k) * n; ++i) vt[i] = std::conj(vt[i]);
     u.store(&left);
-    store_outputs(a, {{a.args[1], &values}, {a.args[2], &left}, {a.args[3], &right}}, info, k_status);
+    store_outputs(a, {{a.args[1], &values}, {a.args[2], &left}, {a.args[3], &right}}, info, k_status, no_convergence);
   });
 }
 

@@ -21,8 +21,9 @@ void sp_la_tridc(const s_arg& a) {
     l.store(&lower, below->desc);
     d.store(&middle, diagonal->desc);
     u.store(&upper, above->desc);
-    store_outputs(a, {{a.args[0], &lower}, {a.args[1], &middle}, {a.args[2], &upper}, {a.args[3], &second},
-                      {a.args[4], &index}}, info, k_status);
+    store_outputs(
+        a, {{a.args[0], &lower}, {a.args[1], &middle}, {a.args[2], &upper}, {a.args[3], &second}, {a.args[4], &index}},
+        info, k_status, singular_matrix);
   });
 }
 

@@ -27,7 +27,8 @@ void sp_la_triql(const s_arg& a) {
     d.store(&values, diagonal->desc);
     e.store(&rest, beside->desc);
     if (q) q->store_columns(&result, n);
-    store_outputs(a, {{a.args[0], &values}, {by_product_arg(a, 1), &rest}, {a.arg(2), &result}}, info, k_status);
+    store_outputs(a, {{a.args[0], &values}, {by_product_arg(a, 1), &rest}, {a.arg(2), &result}}, info, k_status,
+                  no_convergence);
   });
 }
 

@@ -76,14 +76,23 @@ e_type working_type(const c_data* is_double, std::initializer_list<const c_data*
   return complex ? c_data::COMPLEX : c_data::FLOAT;
 }
 
-void store_outputs(const s_arg& a, std::initializer_list<s_arg::s_output> outputs, int info, int status_key) {
+void check_info(int info, const char* reason) {
+  if (!info) return;
+  c_error error(err_lapack, 0, info);
+  if (info > 0) error.text = reason;
+  else if (info == not_finite) error.text = "an element is infinite or NaN";
+  throw error;
+}
+
+void store_outputs(const s_arg& a, std::initializer_list<s_arg::s_output> outputs, int info, int status_key,
+                   const char* reason) {
   c_data* const status = a.key(status_key);
   if (status) status->check_misc(c_data::LONG, nullptr);
   s_arg::put(outputs);
   c_data number;
   number.set_i4(info);
   if (status) s_arg::put(status, std::move(number));
-  else check_info(info);
+  else check_info(info, reason);
 }
 
 int32_t permutation_sign(const int32_t* pivots, int32_t n) {

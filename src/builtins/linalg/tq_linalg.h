@@ -187,13 +187,18 @@ private:
 // return plain numbers: their argument 6 is wrong.
 constexpr int not_finite = -6;
 
-inline void check_info(int info) {
-  if (info) throw c_error(err_lapack, 0, info);
-}
+// Why LAPACK gives up with an INFO above 0.
+constexpr char singular_matrix[] = "the matrix is singular";
+constexpr char indefinite_matrix[] = "the matrix is not positive definite";
+constexpr char low_rank[] = "rows or columns depend on each other";
+constexpr char no_convergence[] = "the iteration does not converge";
+
+void check_info(int info, const char* reason = "");
 
 // Stores the outputs, none of them when a mark forbids one, and then INFO: in STATUS where it is given, else a failure
 // of LAPACK becomes an error. Without such a keyword its place is -1.
-void store_outputs(const s_arg& a, std::initializer_list<s_arg::s_output> outputs, int info, int status_key = -1);
+void store_outputs(const s_arg& a, std::initializer_list<s_arg::s_output> outputs, int info, int status_key = -1,
+                   const char* reason = "");
 
 // 1 or -1: whether a factorization has exchanged its rows an even or an odd number of times.
 int32_t permutation_sign(const int32_t* pivots, int32_t n);

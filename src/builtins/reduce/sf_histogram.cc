@@ -6,6 +6,7 @@
 #include "builtins/reduce/tq_lines.h"
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include "builtins/tq_holds.h"
 
 namespace tq {
@@ -30,7 +31,7 @@ struct s_bins {
   void set_size(int32_t wanted) {
     const t_wide range = t_wide(max) - t_wide(min);
     t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
-    if (is_whole ? range < 0 : step <= 0) throw c_error(err_range);
+    if (is_whole ? range < 0 : step <= 0) throw c_error(err_range, "MAX must be above MIN");
     if (step * t_wide(wanted) <= range) {
       if constexpr (is_whole) ++step;
       else step = std::nextafter(step, std::numeric_limits<T>::infinity());
@@ -39,7 +40,7 @@ struct s_bins {
   }
   void set_count() {
     const t_wide steps = (t_wide(max) - t_wide(min)) / t_wide(size);
-    if (!(steps > -1)) throw c_error(err_range);
+    if (!(steps > -1)) throw c_error(err_range, "MAX is below MIN");
     if (steps >= t_wide(std::numeric_limits<int32_t>::max() - 1)) throw c_error(err_too_many_elements);
     n = int32_t(steps) + 1;
     if (t_wide(max) > t_wide(min) + t_wide(n) * t_wide(size)) ++n;
@@ -137,8 +138,8 @@ int32_t bins_key(const s_arg& a) {
   if (!key) return 0;
   key->check_scalar(s_arg::key_pos(k_nbins));
   const int32_t n = key->cvt_i4();
-  if (n < 1) throw c_error(err_positive_required);
-  if (a.key(k_binsize) && a.key(k_max)) throw c_error(err_keyword_combination);
+  if (n < 1) throw c_error(err_positive_required, s_arg::key_pos(k_nbins));
+  if (a.key(k_binsize) && a.key(k_max)) throw excluded_keys(a, {}, {k_binsize, k_max, k_nbins});
   return n;
 }
 
@@ -163,7 +164,7 @@ s_bins<T> find_bins(const s_arg& a) {
     find_limits(array, a.key(k_min) ? nullptr : &min, a.key(k_max) ? nullptr : &max, a.key_set(k_nan));
   if (!a.key(k_min)) bins.min = *min.elems<T>();
   if (!a.key(k_max)) bins.max = *max.elems<T>();
-  if (size <= 0) throw c_error(err_range);
+  if (size <= 0) throw c_error(err_range, s_arg::key_pos(k_binsize));
   bins.size = typename s_bins<T>::t_size(size);
   if (!bins.n) bins.set_count();
   else if (!a.key(k_binsize)) bins.set_size(bins.n);

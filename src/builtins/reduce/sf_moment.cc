@@ -65,7 +65,7 @@ void with_moments(const s_arg& a, const c_data* is_double, bool skip_nan, int n,
 void check_elements(const s_arg& a, int fewest) {
   a.args[0]->check_array(s_arg::pos(0));
   a.args[0]->check_num(s_arg::pos(0));
-  if (a.args[0]->nelem() < fewest) throw c_error(err_size_mismatch);
+  if (a.args[0]->nelem() < fewest) throw c_error(err_size_mismatch, s_arg::pos(0));
 }
 
 void set(c_data* to, double v, bool single) { single ? to->set_f4(float(v)) : to->set_f8(v); }

@@ -1,5 +1,6 @@
 // PRO_CONTAINER::GET: the first object, those at some places, all of them, or all of some classes. -1: there is none.
 #include "builtins/runtime/tq_container.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -34,7 +35,7 @@ void sf_pro_container__get(const s_arg& a) {
     classes->check_sg(s_arg::key_pos(k_isa));
   }
   if (position) {
-    if (all) throw c_error(err_keyword_combination, "");
+    if (all) throw excluded_keys(a, {k_all}, {k_position});
     t_objects found = places(position, s_arg::key_pos(k_position));
     for (uint32_t& place : found) {
       if (place >= list.size()) throw c_error(err_range, s_arg::key_pos(k_position));

@@ -112,7 +112,7 @@ void sf_routine_info(const s_arg& a) {
 
 void sf_routine_names(const s_arg& a) {
   const int kind = chosen_key(a, {k_s_functions, k_s_procedures});
-  if (kind < 0) throw c_error(err_keyword_combination, "");
+  if (kind < 0) throw c_error(err_keyword_combination, "S_FUNCTIONS or S_PROCEDURES is needed");
   list_builtins(a.result, kind == k_s_functions ? a.session->functions : a.session->procedures);
 }
 

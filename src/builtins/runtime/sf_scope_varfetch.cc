@@ -1,5 +1,6 @@
 // SCOPE_VARFETCH(name): a reference to a variable of another level or of a common block.
 #include "builtins/runtime/tq_scope.h"
+#include "builtins/tq_excluded.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -19,7 +20,7 @@ c_data* common_variable(const s_arg& a, const std::string& block_name) {
     c_data::cvt(x->type, int(x->kind), x->data(), c_data::ULONG, 0, &number);
     i = number;
   }
-  if (i >= block->names.size()) throw c_error(err_range);
+  if (i >= block->names.size()) throw c_error(err_range, s_arg::pos(0));
   return &block->values[i];
 }
 
@@ -47,7 +48,7 @@ void sf_scope_varfetch(const s_arg& a) {
   const bool enter = a.key_set(k_enter);
   const std::string block = common_key(a, k_common);
   if (!block.empty()) {
-    if (enter || a.key(k_level)) throw c_error(err_keyword_combination, "");
+    if (enter || a.key(k_level)) throw excluded_keys(a, {k_enter}, {k_common, k_level});
     return a.machine->make_ref(a.result, common_variable(a, block));
   }
   const int level = level_key(a, k_level, 0);

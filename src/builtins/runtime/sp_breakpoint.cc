@@ -10,7 +10,7 @@ TQ_KEYWORDS(sp_breakpoint, after, clear, disable, enable, on_recompile, once, se
 static int at_least(const c_data* v, int position, int least) {
   v->check_scalar(position);
   const int n = v->cvt_i4();
-  if (n < least) throw c_error(err_range);
+  if (n < least) throw c_error(err_range, position);
   return n;
 }
 

@@ -1,5 +1,6 @@
 // CPU: threads, cache and vector units for work on arrays, as !CPU tells.
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -53,7 +54,9 @@ static void reset(const s_arg& a) {
 void sp_cpu(const s_arg& a) {
   const bool changes = a.key(k_cache_size) || a.key(k_tpool_max_elts) || a.key(k_tpool_min_elts) ||
                        a.key(k_tpool_nthreads) || a.key(k_vector_enable);
-  if (a.key_set(k_reset) + (a.key(k_restore) != nullptr) + changes != 1) throw c_error(err_keyword_combination, "");
+  if (a.key_set(k_reset) + (a.key(k_restore) != nullptr) + changes != 1)
+    throw excluded_keys(
+        a, {k_reset}, {k_restore, k_cache_size, k_tpool_max_elts, k_tpool_min_elts, k_tpool_nthreads, k_vector_enable});
   if (changes) change(a);
   else if (a.key(k_restore)) restore(a);
   else reset(a);

@@ -8,8 +8,8 @@ TQ_KEYWORDS(sp_defsysv, exists);
 
 void sp_defsysv(const s_arg& a) {
   const std::string& text = text_arg(a, 0);
-  if (text.size() < 2) throw c_error(err_empty_string);
-  if (text[0] != '!') throw c_error(err_invalid_name);
+  if (text.size() < 2) throw c_error(err_empty_string, s_arg::pos(0));
+  if (text[0] != '!') throw c_error(err_invalid_name, s_arg::pos(0));
   const std::string name = upper(text.substr(1));
 
   const bool exists = a.session->sysvar_names.has(name);

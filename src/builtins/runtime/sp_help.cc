@@ -1,5 +1,6 @@
 // HELP: describes values and the variables in scope, or lists one kind of session state.
 #include "builtins/runtime/tq_help_listings.h"
+#include "builtins/tq_excluded.h"
 #include "graphics/tq_graphics.h"
 #include "io/tq_io.h"
 #include "machine/tq_help.h"
@@ -67,13 +68,14 @@ const s_listing listings[] = {
 
 const s_listing* chosen_listing(const s_arg& a) {
   const s_listing* chosen = nullptr;
-  int n_exclusive = 0;
+  const s_listing* exclusive = nullptr;
   for (const s_listing& listing : listings) {
     if (listing.test == s_listing::when_set ? !a.key_set(listing.key) : !a.key(listing.key)) continue;
     chosen = &listing;
-    n_exclusive += listing.is_exclusive;
+    if (!listing.is_exclusive) continue;
+    if (exclusive) throw excluded_keys(a, {}, {exclusive->key, listing.key});
+    exclusive = &listing;
   }
-  if (n_exclusive > 1) throw c_error(err_keyword_combination, "");
   return chosen;
 }
 

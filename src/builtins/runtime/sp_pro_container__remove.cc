@@ -1,5 +1,6 @@
 // PRO_CONTAINER::REMOVE [, objects]: takes out these objects, the first one, the one at a place, or all.
 #include "builtins/runtime/tq_container.h"
+#include "builtins/tq_excluded.h"
 
 namespace tq {
 
@@ -11,7 +12,7 @@ void sp_pro_container__remove(const s_arg& a) {
   const c_data* position = a.key(k_position);
   const int key = s_arg::key_pos(k_position);
   if (a.key_set(k_all)) {
-    if (position) throw c_error(err_keyword_combination, "");
+    if (position) throw excluded_keys(a, {k_all}, {k_position});
     list.clear();
     return;
   }

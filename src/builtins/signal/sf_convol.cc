@@ -151,7 +151,7 @@ void s_convolution<T, K>::run() const {
 // The kernel may have dimensions of extent 1 beyond those of the array.
 void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
   for (unsigned k = 0; k < kernel.ndim; ++k)
-    if (kernel.extent(k) > (k < array.ndim ? array.extent(k) : 1)) throw c_error(err_range);
+    if (kernel.extent(k) > (k < array.ndim ? array.extent(k) : 1)) throw c_error(err_range, s_arg::pos(1));
   if (array.ndim > 2) throw c_error(err_not_implemented, "N-dim convol");
 }
 

@@ -65,7 +65,7 @@ void sf_fft(const s_arg& a) {
   int32_t direction = a.count > 1 ? int_scalar(a.args[1], s_arg::pos(1)) : -1;
   const unsigned dimension = dimension_key(a);
   if (a.key_set(k_inverse)) direction = 1;
-  if (!direction) throw c_error(err_range);
+  if (!direction) throw c_error(err_range, s_arg::pos(1));
 
   bool in_double = array->type == c_data::DOUBLE || array->type == c_data::DCOMPLEX;
   if (a.key(k_double)) in_double = a.key_set(k_double);

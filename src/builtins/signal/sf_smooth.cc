@@ -321,7 +321,7 @@ void get_widths(const s_arg& a, int32_t* widths) {
     c_data::cvt(arg->nelem(), arg->type, int(arg->kind), arg->data(), c_data::LONG, 0, w.data());
   }
   for (unsigned k = 0; k < d.ndim; ++k)
-    if (w[k] < 1 || w[k] > d.extent(k)) throw c_error(err_range);
+    if (w[k] < 1 || w[k] > d.extent(k)) throw c_error(err_range, s_arg::pos(1));
   if (d.ndim > 2) throw c_error(err_not_implemented, "N-dim smooth");
   for (unsigned k = 0; k < d.ndim; ++k) widths[k] = w[k] | 1;
 }

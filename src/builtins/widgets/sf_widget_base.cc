@@ -1,4 +1,5 @@
 // WIDGET_BASE([parent]): holds other widgets. Without a parent it is a window.
+#include "builtins/tq_excluded.h"
 #include "builtins/widgets/tq_widget_args.h"
 
 namespace tq {
@@ -26,7 +27,7 @@ void sf_widget_base(const s_arg& a) {
     args.place.x = args.place.y = 0;
   }
   const int columns = read_count(args, "column");
-  if (columns && a.key(k_row)) throw c_error(err_keyword_combination, "");
+  if (columns && a.key(k_row)) throw excluded_keys(a, {}, {k_column, k_row});
   const int rows = read_count(args, "row");
   const std::string title = text_key(a, k_title);
   args.read_common();

@@ -1,5 +1,6 @@
 // WIDGET_CONTROL, id: shows or destroys a widget, or reads or changes something of it. One keyword says what.
 #include "builtins/tq_args.h"
+#include "builtins/tq_excluded.h"
 #include "graphics/tq_drawable.h"
 #include "graphics/tq_window_system.h"
 #include "widgets/tq_widget.h"
@@ -21,7 +22,9 @@ void sp_widget_control(const s_arg& a) {
   int n = a.key_set(k_destroy) + a.key_set(k_realize);
   for (const int key : {k_event_func, k_event_pro, k_get_uvalue, k_get_value, k_set_uvalue, k_set_value})
     n += a.key(key) != nullptr;
-  if (n != 1) throw c_error(err_keyword_combination, "");
+  if (n != 1)
+    throw excluded_keys(a, {k_destroy, k_realize},
+                        {k_event_func, k_event_pro, k_get_uvalue, k_get_value, k_set_uvalue, k_set_value});
 
   c_widget& widget = widgets().get(a.args[0], s_arg::pos(0));
   for (const int key : {k_set_value, k_set_uvalue})

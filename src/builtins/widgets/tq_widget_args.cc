@@ -27,7 +27,7 @@ void c_widget_args::read_size(const std::string& key, int& size, int least) cons
   double number;
   if (!read_number(key, number)) return;
   const int given = keys.output(key)->cvt_i4();
-  if (given < least || given > c_widget::largest) throw c_error(err_range);
+  if (given < least || given > c_widget::largest) throw c_error(err_range, keys.pos(key));
   size = given;
 }
 

@@ -1,0 +1,170 @@
+// What newcomers most often mean by what stands where a token does not fit. A slip is only named where it is certain;
+// all else is a syntax error like others.
+#include <utility>
+#include "compiler/tq_parser.h"
+
+namespace tq {
+
+static const char no_slip[] = "syntax error", value_alone[] = "a value alone is no statement: print, x";
+
+static bool opens(int code) { return code == '(' || code == '[' || code == '{'; }
+static bool closes(int code) { return code == ')' || code == ']' || code == '}'; }
+static bool is_sign(int code) { return code == '-' || code == '+' || code == '~' || code == tok_not; }
+
+static bool precedes_statement(int code) {
+  switch (code) {
+    case 0: case '\n': case tok_then: case tok_else: case tok_do: case tok_begin: case tok_repeat: return true;
+    default: return false;
+  }
+}
+
+// Behind these a sign can't stand.
+static bool binds_tighter_than_sign(int code) {
+  switch (code) {
+    case '+': case '-': case '*': case '/': case '^': case '<': case '>': case tok_mod: case tok_matmul:
+    case tok_matmul2: return true;
+    default: return false;
+  }
+}
+
+static bool is_operator(int code) {
+  switch (code) {
+    case tok_and: case tok_or: case tok_xor: case tok_eq: case tok_ne: case tok_ge: case tok_gt: case tok_le:
+    case tok_lt: case tok_log_and: case tok_log_or: return true;
+    default: return binds_tighter_than_sign(code);
+  }
+}
+
+// What stands behind a value in a control statement.
+static bool wants_word(int wanted) {
+  return wanted == tok_then || wanted == tok_do || wanted == tok_of || wanted == tok_until;
+}
+
+static bool is_plain_value(int code) {
+  return code == tok_name || code == tok_sysname || code == tok_number || code == tok_string;
+}
+
+// Behind these a line can't end.
+static bool wants_more(int code) {
+  return opens(code) || is_operator(code) || is_sign(code) || code == ',' || code == '=' || code == tok_assign_op ||
+         code == '.' || code == tok_arrow || code == '?';
+}
+
+void c_parser::count_brackets(int code) { m_open += opens(code) - closes(code); }
+
+int c_parser::ahead(int i) { return size_t(i) < m_ahead.size() || m_scanner.has_next() ? peek(i).code : 0; }
+
+int c_parser::closing(int i) {
+  int depth = i < 0;
+  for (i = std::max(i, 0);; ++i) {
+    const int code = ahead(i);
+    depth += opens(code) - closes(code);
+    if (!depth) return i;
+    if (!code || ends_statement(code)) return -1;
+  }
+}
+
+bool c_parser::may_have_ahead(int code) {
+  for (int i = 0;; ++i) {
+    const int next = ahead(i);
+    if (next == code || !next) return true;
+    if (ends_statement(next)) return false;
+  }
+}
+
+bool c_parser::values_come(bool wants_value, bool as_list) {
+  bool begins = as_list;  // an argument
+  for (int i = 0;; ++i) {
+    const int code = ahead(i);
+    const bool may_be_keyword = std::exchange(begins, false);
+    if (!wants_value) {
+      if (ends_statement(code)) return true;
+      if (code == '(' || code == '[') i = closing(i);
+      else if (code == '.' || code == tok_arrow) i = ahead(i + 1) == tok_name ? i + 1 : -1;
+      else if (code == ',') wants_value = begins = as_list;
+      else wants_value = is_operator(code);
+      if (i < 0 || !(wants_value || code == '(' || code == '[' || code == '.' || code == tok_arrow)) return false;
+    } else if (may_be_keyword && code == '/' && ahead(i + 1) == tok_name) {
+      ++i;
+      wants_value = false;
+    } else if (may_be_keyword && code == tok_name && ahead(i + 1) == '=') {
+      ++i;
+    } else if (opens(code)) {
+      if ((i = closing(i)) < 0) return false;
+      wants_value = false;
+    } else if (is_plain_value(code)) {
+      wants_value = false;
+    } else if (!is_sign(code) && code != '*') {
+      return false;
+    }
+  }
+}
+
+// The next token is a value, and so is what stands before it.
+bool c_parser::lacks_comma(int wanted) {
+  const s_token next = peek();
+  const s_taken last = m_taken[0];
+  if (!is_plain_value(next.code) || !(is_plain_value(last.code) || closes(last.code))) return false;
+  // A quote within a text, a number with two points and a keyword without = look the same, and so does a tag without a
+  // colon. Behind a whole statement another one may begin.
+  const bool is_text = last.code == tok_string || next.code == tok_string;
+  if (last.end == next.start && (is_text || next.code == tok_number)) return false;
+  const bool is_tag = wanted == '}' && last.code == tok_name && (m_taken[1].code == '{' || m_taken[1].code == ',');
+  if (closes(wanted)) return !is_tag && closing(-1) >= 0;
+  if (next.code == tok_name && (ahead(1) == '=' || is_procedure(next.text))) return false;
+  if (wants_word(wanted)) return true;
+  return (wanted == ',' || wanted == '\n' || wanted == tok_unit_end) && values_come(true, wanted == ',');
+}
+
+std::string c_parser::slip_at_line_end(int wanted) {
+  const int last = m_taken[0].code;
+  if (!wanted && (last == tok_then || last == tok_else || last == tok_do || last == tok_repeat))
+    return "a block of several lines begins with BEGIN";
+  if (m_open || wants_more(last)) return "the statement is not finished, $ continues it on the next line";
+  return no_slip;
+}
+
+// No statement begins with the next token.
+std::string c_parser::slip_in_block() {
+  const s_token next = peek();
+  const int last = m_taken[0].code;
+  const char* const word = c_scanner::reserved_word(next.code);
+  if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
+  if (word && peek(1).code == '=') return std::string("reserved word: ") + word;
+  if (!word) return values_come(true, false) ? value_alone : no_slip;
+  if (last && last != '\n') return no_slip;
+  if (next.code == tok_else && last && peek(1).code != ':') {
+    const bool is_behind_end = m_taken[1].code == tok_endif || m_taken[1].code == tok_end;
+    if (is_behind_end && m_closed == tok_endif) return "ELSE stands on the line of the END before it";
+    if (!m_blocks.empty() && m_blocks.back() == tok_endif) return "ENDIF is missing before ELSE";
+  }
+  if (!is_end(next.code) || !m_blocks.empty()) return no_slip;
+  if (next.code != tok_end) return std::string(word) + " has no BEGIN";
+  const bool is_line = m_inputs.mode() == c_compiler::main_level && m_inputs.top()->kind != c_input::string;
+  return is_line && !last && ends_statement(ahead(1)) ? "a program that ends with END is run with .run" : no_slip;
+}
+
+std::string c_parser::usual_slip(int wanted) {
+  const s_token next = peek();
+  const int last = m_taken[0].code;
+  if (next.code == tok_equals) return "EQ compares, = assigns";
+  if (next.code == tok_differs) return "NE compares";
+  if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
+    return "a sign behind an operator needs parentheses: a * (-b)";
+  const char* const word = c_scanner::reserved_word(last);
+  if (next.code == '=' && word && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
+  if (wants_word(wanted) && !may_have_ahead(wanted))
+    return std::string(c_scanner::reserved_word(wanted)) + " is missing";
+  if (next.ends_line && m_inputs.top()->kind != c_input::string) return slip_at_line_end(wanted);
+  if (lacks_comma(wanted)) return "a comma or an operator is missing";
+  return wanted != ':' && precedes_statement(last) ? slip_in_block() : no_slip;
+}
+
+// A statement that begins like a value or a target, and goes on with what is no assignment. In "x -1" that is missing.
+std::string c_parser::slip_behind_target(bool is_known) {
+  const s_token next = peek();
+  const bool is_sign = m_taken[0].end < next.start && !ends_statement(next.code) && next.end == peek(1).start;
+  return is_known && !is_sign && values_come(false, false) ? value_alone : usual_slip(0);
+}
+
+}  // namespace tq
