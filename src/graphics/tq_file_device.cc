@@ -4,6 +4,9 @@
 #include <charconv>
 #include <cmath>
 
+#include "machine/tq_machine.h"
+#include "session/tq_session.h"
+
 namespace tq {
 
 namespace {
@@ -42,6 +45,7 @@ void c_file_device::open_file() {
   m_unit.open(m_filename, c_file_unit::file_write);
   m_unit.width = m_line_width;
   m_file = m_filename;
+  m_has_warned = false;
   m_page = first;
 }
 
@@ -52,7 +56,13 @@ void c_file_device::init() {
 // !D tells the size that DEVICE has given, also while the last page is drawn on.
 void c_file_device::fini() {
   if (is_outdated()) measure(next());
-  if (!m_is_blank) m_is_named = false;
+  if (m_is_blank) return;
+  if (m_is_named && m_filename != m_file && !m_has_warned) {
+    m_has_warned = true;
+    g_session->machine->warning(m_file + " is open and takes the drawing, " + m_filename +
+                                " follows after DEVICE, /CLOSE_FILE");
+  }
+  m_is_named = false;
 }
 
 void c_file_device::start_page() {
@@ -132,6 +142,7 @@ void c_file_device::resize() {
   if (is_last && !m_is_named) m_kept = m_file;
   m_is_resized = true;
   if (m_is_blank) m_page = next();
+  measure(page());
 }
 
 void c_file_device::encapsulate(bool is_encapsulated) {
