@@ -31,8 +31,9 @@ void c_device::forget_plot() {
     m_window[axis][1] = 1;
   }
   m_t3d = 0;
-  m_region_set = 0;
   m_in_view = false;
+  m_texts = {m_texts.x * page_part(AXIS_X).size, m_texts.y * page_part(AXIS_Y).size};  // as large on the surface
+  m_region_set = 0;
 }
 
 void c_device::cvt_dat2nor(double& x, double& y, double& z) const {

@@ -91,6 +91,7 @@ public:
   struct {
     double x = 1, y = 1;
     double left = 0, bottom = 0, right = 1, top = 1;
+    double middle[2] = {0.53, 0.52};  // of the window, where AXIS puts its titles
   } m_texts;
   int m_decomposed = 1;              // colours are red + 256 * green + 65536 * blue; 0: indices into the table
   int m_background = 0, m_color = 0xffffff;

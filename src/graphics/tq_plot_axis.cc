@@ -608,6 +608,19 @@ void c_plot_data::save_axis(c_device::e_axis axis) {
   std::copy_n(now.window, 2, sysvar<float>(variable, "WINDOW"));
 }
 
+// The place of the texts around a window goes with it to another one.
+static void move_texts(c_device& device, c_device::e_axis axis, const double* window) {
+  auto& texts = device.m_texts;
+  const bool is_x = axis == c_device::AXIS_X;
+  const double usual[][2] = {{0.09, 0.97}, {0.08, 0.96}};
+  const double* const now = device.m_window[axis];
+  const double* const from = now[0] == 0 && now[1] == 1 ? usual[axis] : now;  // without a plot since SET_PLOT
+  const double low = window[0] - from[0], high = window[1] - from[1];
+  (is_x ? texts.left : texts.bottom) += low;
+  (is_x ? texts.right : texts.top) += high;
+  texts.middle[axis] += (low + high) / 2;
+}
+
 // Those of the last plot stay as they are, to the last bit. Others, which the program has put back, count on the whole
 // surface also after a view, unless they are seen through its matrix.
 void c_plot_data::load_axes() {
@@ -623,8 +636,10 @@ void c_plot_data::load_axes() {
     const s_page_part part = m_device->page_part(axis);
     m_device->m_scale[axis] = {saved.log, saved.s[1] / part.size, (saved.s[0] - part.start) / part.size};
     const bool has_window = saved.window[0] != saved.window[1];  // there is none before the first plot
-    for (int i = 0; i < 2; ++i)
-      m_device->m_window[axis][i] = ((has_window ? saved.window[i] : i) - part.start) / part.size;
+    double window[2];
+    for (int i = 0; i < 2; ++i) window[i] = ((has_window ? saved.window[i] : i) - part.start) / part.size;
+    if (has_window && axis != c_device::AXIS_Z) move_texts(*m_device, axis, window);
+    std::copy_n(window, 2, m_device->m_window[axis]);
   }
   m_device->m_in_view = in_view;
 }
@@ -732,8 +747,8 @@ void c_plot_data::axis() {
     for (int i = 0; i < 3; ++i) middle[i] = (first.at[i] + last.at[i]) / 2;
     if (!a.m_title.empty()) a.draw_beside(a.title_beside(middle));
   } else if (has_title) {
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? 0.53 : edge, is_x ? edge : 0.52,
-                          0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? texts.middle[0] : edge,
+                          is_x ? edge : texts.middle[1], 0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
   }
   if (m_save) g_session->graphics->keep_type(which, a.m_log), save_axis(which);
   else m_device->m_scale[which] = scale_of_plot;
