@@ -51,12 +51,13 @@ void c_file_device::open_file() {
 
 void c_file_device::init() {
   if (is_outdated()) measure(m_page);
+  m_drawing_start = m_unit.is_open() ? position() : 0;
 }
 
 // !D tells the size that DEVICE has given, also while the last page is drawn on.
 void c_file_device::fini() {
   if (is_outdated()) measure(next());
-  if (m_is_blank) return;
+  if (m_is_blank || position() == m_drawing_start) return;
   if (m_is_named && m_filename != m_file && !m_has_warned) {
     m_has_warned = true;
     g_session->machine->warning(m_file + " is open and takes the drawing, " + m_filename +

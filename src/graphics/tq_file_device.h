@@ -93,6 +93,7 @@ private:
   bool m_is_named = false;    // by DEVICE, since something was drawn
   bool m_is_blank = true;     // nothing is drawn on the page, which isn't in the file yet
   s_rgb m_paper{255, 255, 255};
+  int64_t m_drawing_start = 0;  // where the file stood before the drawing that is being made
   std::string m_file;  // the name of the last one opened
   bool m_has_warned = false;  // that this one is still open, though DEVICE has named another
   std::string m_kept;  // the name of one that has ended by itself: nothing takes its place before the program says so
