@@ -16,6 +16,7 @@ public:
   void begin_settings(bool names_file, bool gives_size) override;
   void param(e_key key, c_data* value) override;
   void erase(int color, e_erase mode) override;
+  bool is_outdated() const override { return m_is_resized && !m_is_blank; }
 
 protected:
   struct s_page {
@@ -68,8 +69,6 @@ protected:
 
   s_page page() const;  // in inches: the one that DEVICE has given, else that which is drawn on
   bool is_blank() const { return m_is_blank; }
-  // The next page is to be another one than that which is drawn on.
-  bool is_outdated() const { return m_is_resized && !m_is_blank; }
 
   const int m_units_per_inch;
   s_page m_page;         // that is in the file, in inches
