@@ -31,7 +31,7 @@ void c_device::forget_plot() {
     m_window[axis][1] = 1;
   }
   m_t3d = 0;
-  m_in_view = false;
+  m_has_view = m_in_view = m_is_put_back = false;
   m_texts = {m_texts.x * page_part(AXIS_X).size, m_texts.y * page_part(AXIS_Y).size};  // as large on the surface
   m_region_set = 0;
 }

@@ -104,7 +104,9 @@ public:
   double m_region[4] = {1, 0, 1, 0};  // width, left, height, bottom
   s_axis_scale m_scale[3];
   double m_window[3][2] = {{0, 1}, {0, 1}, {0, 1}};  // between which normal coordinates the last plot's axes run
-  bool m_in_view = false;  // the last plot was drawn through a matrix, which takes its normal coordinates
+  bool m_has_view = false;     // the last plot was drawn through a matrix, which takes its normal coordinates
+  bool m_is_put_back = false;  // the program has put back the axes of another plot
+  bool m_in_view = false;      // the axes count in the last plot's view, not on the whole surface
 
   c_device(const char* name, e_kind kind);
   virtual ~c_device();

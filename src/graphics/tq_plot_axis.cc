@@ -628,9 +628,9 @@ void c_plot_data::load_axes() {
   const auto is_last = [this](c_device::e_axis axis) {
     return s_saved_axis(axis_names[axis]) == s_saved_axis(*m_device, axis);
   };
-  if (std::all_of(std::begin(axes), std::end(axes), is_last)) return;
-  const bool in_view = m_device->m_in_view;
-  m_device->m_in_view = in_view && m_t3d;
+  if (!m_device->m_is_put_back && std::all_of(std::begin(axes), std::end(axes), is_last)) return;
+  m_device->m_is_put_back = true;
+  m_device->m_in_view = m_device->m_has_view && m_t3d;
   for (const c_device::e_axis axis : axes) {
     const s_saved_axis saved(axis_names[axis]);
     const s_page_part part = m_device->page_part(axis);
@@ -641,7 +641,6 @@ void c_plot_data::load_axes() {
     if (has_window && axis != c_device::AXIS_Z) move_texts(*m_device, axis, window);
     std::copy_n(window, 2, m_device->m_window[axis]);
   }
-  m_device->m_in_view = in_view;
 }
 
 // Up to where there is room beyond the far side of the window, across the axis: with a position up to the edge of the

@@ -164,7 +164,8 @@ void c_plot_data::begin_frame() {
   s_margins m(*this);
   take_place(*this, m);
   use_matrix();
-  m_device->m_in_view = !m_t.is_identity();
+  m_device->m_has_view = m_device->m_in_view = !m_t.is_identity();
+  m_device->m_is_put_back = false;
   if (m_erase_region) m_device->erase(m_background, c_device::ERASE_REGION);
   use_thin_pen();
   place_texts(*m_device, m, m_position_given);

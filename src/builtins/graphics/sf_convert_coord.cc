@@ -50,6 +50,18 @@ static std::vector<double> read_points(const s_arg& a) {
   return points;
 }
 
+// Those of the last plot are seen as it has left them; others, which the program has put back, as drawings see them.
+static void take_axes(c_device& device, bool has_view) {
+  c_plot_data& plot = device.plot();
+  plot.m_device = &device;
+  plot.m_t3d = has_view;
+  plot.load_axes();
+  if (!device.m_is_put_back) return;
+  plot.m_t = c_plot_t3d();
+  if (has_view) std::copy_n(sysvar<double>("P", "T"), 16, plot.m_t.m_matrix);
+  plot.use_matrix();
+}
+
 void sf_convert_coord(const s_arg& a) {
   const c_device::e_coord from = system_of(a, k_data, k_normal, k_device);
   const c_device::e_coord to = system_of(a, k_to_data, k_to_normal, k_to_device);
@@ -57,8 +69,7 @@ void sf_convert_coord(const s_arg& a) {
   c_device& device = *a.session->graphics->device;
   device.prepare();
   if (from > to) throw c_error(err_not_implemented, "");
-  device.plot().m_device = &device;
-  device.plot().load_axes();
+  take_axes(device, a.key_set(k_t3d) || *sysvar<int32_t>("P", "T3D"));
   const s_page_part across = device.page_part(c_device::AXIS_X), up = device.page_part(c_device::AXIS_Y);
   for (size_t i = 0; i < points.size() && from != to; i += 3) {
     double &x = points[i], &y = points[i + 1], &z = points[i + 2];
