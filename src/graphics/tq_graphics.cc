@@ -16,12 +16,22 @@ c_graphics::c_graphics() {
 
 c_graphics::~c_graphics() { drawables.list.clear(); }  // before the device that draws on them
 
-int c_graphics::axis_type(c_device::e_axis axis) const {
-  const int now = *sysvar<int32_t>(axis_names[axis], "TYPE");
-  return now == m_types[axis].drawn ? m_types[axis].set : now;
+static std::pair<double, double> scaling(c_device::e_axis axis) {
+  const double* const s = sysvar<double>(axis_names[axis], "S");
+  return {s[0], s[1]};
 }
 
-void c_graphics::keep_type(c_device::e_axis axis, int drawn) { m_types[axis] = {axis_type(axis), drawn}; }
+int c_graphics::axis_type(c_device::e_axis axis) const {
+  const int now = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  const auto left = m_types[axis].find(scaling(axis));
+  return left != m_types[axis].end() && left->second.drawn == now ? left->second.wanted : now;
+}
+
+void c_graphics::keep_type(c_device::e_axis axis, int wanted) {
+  const int drawn = *sysvar<int32_t>(axis_names[axis], "TYPE");
+  if (drawn == wanted) m_types[axis].erase(scaling(axis));
+  else m_types[axis][scaling(axis)] = {drawn, wanted};
+}
 
 const double* c_graphics::plot_range(c_device::e_axis axis) const {
   const double* const now = sysvar<double>(axis_names[axis], "CRANGE");

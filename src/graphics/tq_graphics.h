@@ -31,17 +31,20 @@ public:
       }
   }
 
-  // Whether the program wants logarithmic axes: !X.TYPE and its kin, but for what /XLOG of the last plot has left there
-  // for OPLOT and AXIS. A plot tells what it is about to leave.
+  // Whether the program wants logarithmic axes: !X.TYPE and its kin, but for what /XLOG of a plot has left there for
+  // OPLOT and AXIS, also where the program has put that plot back. Each plot tells what was wanted before it.
   int axis_type(c_device::e_axis axis) const;
-  void keep_type(c_device::e_axis axis, int drawn);
+  void keep_type(c_device::e_axis axis, int wanted);
   // The range of the plot, beside which AXIS stands: CRANGE, but for what AXIS without SAVE has left there. Each axis
   // drawn fills CRANGE, and tells whether it is the plot's from now on.
   const double* plot_range(c_device::e_axis axis) const;
   void keep_range(c_device::e_axis axis, const double* drawn, bool is_plots);
 
 private:
-  struct { int set = 0, drawn = 0; } m_types[3];
+  struct s_type {
+    int drawn, wanted;
+  };
+  std::map<std::pair<double, double>, s_type> m_types[3];  // where these differ, by the scaling S of the plot
   struct { double drawn[2] = {0, 0}, of_plot[2] = {0, 0}; } m_ranges[3];
   std::map<std::string, std::unique_ptr<c_device>> m_devices;  // each is made when it is selected first
 };

@@ -749,8 +749,13 @@ void c_plot_data::axis() {
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? texts.middle[0] : edge,
                           is_x ? edge : texts.middle[1], 0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
   }
-  if (m_save) g_session->graphics->keep_type(which, a.m_log), save_axis(which);
-  else m_device->m_scale[which] = scale_of_plot;
+  if (!m_save) {
+    m_device->m_scale[which] = scale_of_plot;
+    return;
+  }
+  const int wanted = g_session->graphics->axis_type(which);
+  save_axis(which);
+  g_session->graphics->keep_type(which, wanted);
 }
 
 }  // namespace tq

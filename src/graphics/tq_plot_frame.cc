@@ -178,8 +178,9 @@ void c_plot_data::begin_frame() {
     const c_plot_axis& a = m_axis[axis];
     m_device->set_axis(axis, a.m_log, a.m_min, a.m_max, ends[axis][0], ends[axis][1]);
     std::copy_n(ends[axis], 2, m_device->m_window[axis]);
-    g_session->graphics->keep_type(axis, a.m_log);
+    const int wanted = g_session->graphics->axis_type(axis);
     save_axis(axis);
+    g_session->graphics->keep_type(axis, wanted);
     a.save_range(true);
   }
   m_title_height = title_height(*this);
