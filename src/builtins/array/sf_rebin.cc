@@ -68,14 +68,11 @@ template <class T>
 std::vector<s_blend> blends(const s_pass& p) {
   std::vector<s_blend> all(p.wanted);
   const int32_t factor = p.wanted / p.extent;
-  const double ratio = double(p.extent) / p.wanted;
+  // Integers are cut, so their mean must be exact: the weights are whole numbers, whose sum is the factor.
+  const double unit = std::is_integral_v<T> ? 1 : factor;
   for (int32_t j = 0; j < p.wanted; ++j) {
-    // The offset keeps places that should be whole from falling short of it. It is part of the results.
-    const double place = j * ratio + 1e-14;
-    const int32_t i = p.sample || std::is_integral_v<T> ? j / factor : std::min(int32_t(place), p.extent - 1);
-    all[j] = {i, p.sample || i == p.extent - 1, i + 1 - place, place - i};
-    // Integers are cut, so their mean must be exact: the weights are whole numbers, whose sum is the factor.
-    if (std::is_integral_v<T>) all[j].weight = factor - j % factor, all[j].weight_of_next = j % factor;
+    const int32_t i = j / factor, beyond = j % factor;
+    all[j] = {i, p.sample || !beyond || i == p.extent - 1, (factor - beyond) / unit, beyond / unit};
   }
   return all;
 }

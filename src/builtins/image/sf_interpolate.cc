@@ -62,7 +62,7 @@ void interpolate2(const s_interpolation& p, double x, bool no_y, const s_taps& y
   else sample<cubic>(from, p.taps_at<cubic>(0, x), y, to, p.block);
 }
 
-// In three dimensions every value is the sum of eight: at an end the same sample counts by halves.
+// In three dimensions every value is the sum of eight: on a sample and at an end the same one counts by halves.
 struct s_pair {
   bool is_missing;
   int64_t at, step;
@@ -73,9 +73,10 @@ struct s_pair {
     const e_region r = p.region(k, x);
     is_missing = p.is_missing(k, x);
     const int32_t i = r == inside ? int32_t(x) : r == below ? 0 : axis.n - 1;
-    const double f = r == inside ? x - i : std::isnan(x) ? x : 0.5;
+    const bool is_between = r == inside && x != i;
+    const double f = is_between ? x - i : std::isnan(x) ? x : 0.5;
     at = i * axis.stride;
-    step = r == inside ? axis.stride : 0;
+    step = is_between ? axis.stride : 0;
     weight[0] = 1 - f;
     weight[1] = f;
   }

@@ -63,12 +63,14 @@ template <bool cubic>
           {i ? at - axis.stride : at, at, next, i + 2 < axis.n ? next + axis.stride : next},
           {far_weight(a, 1 + t), near_weight(a, t), near_weight(a, d), far_weight(a, 1 + d)}};
 }
-// A coordinate that is no number lies beyond and has no value.
+// On a sample it counts alone: a weight of 0 would not keep a NaN beside it out. A coordinate that is no number lies
+// beyond and has no value.
 template <bool cubic>
 [[gnu::always_inline]] inline s_taps taps(const s_sample_axis& axis, e_region region, double x, double a) {
-  if (region == inside) return taps_inside<cubic>(axis, x, int32_t(x), a);
+  if (region == inside && x != int32_t(x)) return taps_inside<cubic>(axis, x, int32_t(x), a);
   if (std::isnan(x)) return {4, {}, {x, x, x, x}};
-  return {1, {region == below ? 0 : (axis.n - 1) * axis.stride}, {1}};
+  const int32_t i = region == inside ? int32_t(x) : region == below ? 0 : axis.n - 1;
+  return {1, {i * axis.stride}, {1}};
 }
 
 template <class T> struct s_weighted { using type = double; };
