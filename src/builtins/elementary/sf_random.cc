@@ -59,18 +59,19 @@ static T normal(c_random& r, T& waiting, int32_t& is_waiting) {
     is_waiting = 0;
     return waiting;
   }
-  T u = 0, v = 0;  // the first pair inside the circle
-  double s = 0;
+  const auto draw = [&r](T& x, T& y) {
+    x = T(2 * uniform<T>(r) - 1);
+    y = T(2 * uniform<T>(r) - 1);
+    return double(x) * x + double(y) * y;
+  };
+  T u, v;
+  double s;
+  do s = draw(u, v);
+  while (!(s < 1 && s > 0));
   // Pairs near the centre make the largest deviates. Drawing goes on after them, so that the numbers behind them stay
   // those that each seed has always given.
-  for (double last = 0; !(last < 1 && last > 0.0001);) {
-    const T x = T(2 * uniform<T>(r) - 1), y = T(2 * uniform<T>(r) - 1);
-    last = double(x) * x + double(y) * y;
-    if (s > 0 || last >= 1) continue;
-    u = x;
-    v = y;
-    s = last;
-  }
+  T x, y;
+  for (double last = s; !(last < 1 && last > 0.0001);) last = draw(x, y);
   const T f = T(std::sqrt(-2 * std::log(s) / s));
   waiting = u * f;
   is_waiting = 1;

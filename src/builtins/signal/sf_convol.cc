@@ -156,10 +156,11 @@ void check_kernel(const c_array_desc& array, const c_array_desc& kernel) {
 }
 
 // What no number can exceed on the way to the results of an array of integers.
+template <class T>
 double find_limit(const c_data* array, const std::vector<int64_t>& weights, int64_t scale, int64_t bias) {
-  c_data ends[2];
-  minimaxi(array, &ends[0], &ends[1], nullptr, nullptr, 0, false);
-  const double largest = std::max(std::abs(numbers_of<double>(&ends[0])[0]), std::abs(numbers_of<double>(&ends[1])[0]));
+  c_data min, max;
+  minimaxi(array, &min, &max, nullptr, nullptr, 0, false);
+  const double largest = std::max(std::abs(double(*min.elems<T>())), std::abs(double(*max.elems<T>())));
   double sum = std::abs(double(bias));
   for (int64_t w : weights) sum += std::abs(double(w)) * largest;
   return std::max(sum, std::abs(double(scale)));
@@ -199,8 +200,7 @@ void sf_convol(const s_arg& a) {
       using K = std::conditional_t<std::is_integral_v<T>, int64_t, T>;
       const std::vector<K> weights = numbers_of<K>(kernel);
       const K divisor = *scale.elems<K>() == K(0) ? K(1) : *scale.elems<K>();  // cells without a value hold zero
-      const auto run = [&]<class S>(S) {
-        const std::vector<S> w(weights.begin(), weights.end());
+      const auto run = [&]<class S>(const std::vector<S>& w) {
         s_convolution<T, S> c{is_centered, skips_invalid, a.key_set(k_nan)};
         c.nx = d.extent(0);
         c.ny = d.ndim > 1 ? d.extent(1) : 1;
@@ -216,16 +216,17 @@ void sf_convol(const s_arg& a) {
         c.run();
       };
       if constexpr (std::is_integral_v<T>) {
-        const double limit = find_limit(array, weights, divisor, *bias.elems<K>());
+        const double limit = find_limit<T>(array, weights, divisor, *bias.elems<K>());
         if constexpr (sizeof(T) == 8) {
-          if (limit < 0x1p62) return run(int64_t());
+          if (limit < 0x1p62) return run(weights);
         } else {
-          if (limit < 0x1p31) return run(int32_t());
-          if (limit < 0x1p53) return run(double());  // exact, and faster than longer integers
+          if (limit < 0x1p31) return run(std::vector<int32_t>(weights.begin(), weights.end()));
+          // Exact, and faster than longer integers.
+          if (limit < 0x1p53) return run(std::vector<double>(weights.begin(), weights.end()));
         }
-        run(__int128());
+        run(std::vector<__int128>(weights.begin(), weights.end()));
       } else {
-        run(T());
+        run(weights);
       }
     }
   });
