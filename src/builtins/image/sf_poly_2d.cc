@@ -57,11 +57,9 @@ e_region region(const s_sample_axis& axis, double x) {
   return std::max(x, 0.0) < axis.n - 1 ? inside : last_sample;
 }
 
-// Rounded coefficients put pixels of the edge a little outside, which doesn't count.
 template <bool cubic, class T>
 T blended_pixel(const s_warp& w, const T* from, double x, double y) {
-  constexpr double slack = 0.001;
-  if (w.missing.is_defined() && !(w.x.covers(x, slack) && w.y.covers(y, slack))) return *w.missing.elems<T>();
+  if (w.missing.is_defined() && !(w.x.covers(x) && w.y.covers(y))) return *w.missing.elems<T>();
   const e_region rx = x < 0 ? below : region(w.x, x), ry = y < 0 ? below : region(w.y, y);
   T v;
   sample<cubic>(from, taps<cubic>(w.x, rx, x, w.cubic), taps<cubic>(w.y, ry, y, w.cubic), &v, 1);

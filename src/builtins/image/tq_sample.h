@@ -27,8 +27,8 @@ struct s_sample_axis {
   int32_t n;       // samples
   int64_t stride;  // elements between them
 
-  // From the first to the last sample, or by `slack` beyond them.
-  bool covers(double x, double slack = 0) const { return x >= -slack && x <= n - 1 + slack; }
+  // From the first to the last sample. Rounding puts places at the edge a little outside, which doesn't count.
+  bool covers(double x) const { return x >= -0.001 && x <= n - 1 + 0.001; }
 };
 
 // The keyword CUBIC: the parameter of the kernel, from -1 to 0. Without it 1.
