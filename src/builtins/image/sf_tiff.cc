@@ -235,8 +235,9 @@ void sp_write_tiff(const s_arg& a) {
     case k_float: sample = {c_data::FLOAT, c_data::FLOAT, SAMPLEFORMAT_IEEEFP}; break;
   }
   const bool is_same = image->type == sample.type || image->type == sample.same;  // and written as it is
-  // Only negative values make a file of signed samples, which some programs can't read.
-  if (!holds_all(sample.type, image) && holds_all(sample.same, image))
+  // Only negative values make a file of signed samples, which some programs can't read. Bytes are for them, unless the
+  // image has signed ones.
+  if ((is_same || sample.type != c_data::BYTE) && !holds_all(sample.type, image) && holds_all(sample.same, image))
     sample = {sample.same, sample.same, SAMPLEFORMAT_INT};
   if (!is_same) warn_of_loss(a, image, sample.type);
   const double x_resolution = resolution(a, k_xresol), y_resolution = resolution(a, k_yresol);

@@ -2,6 +2,7 @@
 #include "builtins/image/tq_image.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "builtins/reduce/tq_minmax.h"
 #include "builtins/tq_holds.h"
@@ -74,12 +75,13 @@ void create_image(c_data* cell, c_data::e_type type, const std::vector<int32_t>&
   cell->create_array(type, &shape, c_data::no_zero);
 }
 
-// Values from 0 to 1 lose with their fractions all that can be seen.
+// Values up to 1 lose with their fractions all that can be seen.
 static bool turns_black(const c_data* image) {
   if (!c_data::ms_types[image->type].is_real) return false;
   c_data ends[2];
   minimaxi(image, &ends[0], &ends[1], nullptr, nullptr, 0, true);
-  return numbers_of<double>(&ends[0])[0] > -1 && numbers_of<double>(&ends[1])[0] <= 1 && has_fractions(image);
+  return numbers_of<double>(&ends[0])[0] >= -1 && numbers_of<double>(&ends[1])[0] <= 1 &&
+         std::ranges::any_of(numbers_of<double>(image), [](double x) { return x != 0 && std::abs(x) < 1; });
 }
 
 void warn_of_loss(const s_arg& a, const c_data* image, c_data::e_type sample) {
