@@ -22,6 +22,7 @@ volatile std::sig_atomic_t c_signal::sigint = 0;
 volatile std::sig_atomic_t c_signal::end_batch = 0;
 volatile std::sig_atomic_t c_signal::was_interrupted = 0;
 volatile std::sig_atomic_t c_signal::ending = 0;
+volatile std::sig_atomic_t c_signal::leaving = 0;
 volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
 void (*c_signal::serve_windows)(int, int) = nullptr;
@@ -58,7 +59,7 @@ extern "C" void tq_sigaction(int signal) {
     }
   }
   if (signal == SIGINT) c_signal::was_interrupted = 1;
-  if (signal == SIGINT || c_signal::ending) {
+  if (signal == SIGINT || (c_signal::ending && !c_signal::leaving)) {
     c_signal::sigint = 1;
     c_signal::end_batch = 1;
   }
@@ -90,7 +91,7 @@ void c_signal::setup() {
 
 void c_signal::clear_interrupt() {
   sigint = 0;
-  if (ending) sigint = 1;
+  if (ending && !leaving) sigint = 1;
 }
 
 void c_signal::handle_child() { set_sigfun(SIGCHLD, tq_sigaction); }

@@ -14,6 +14,8 @@ public:
   // The signal that ends the session, or 0. It also raises sigint, which stays: whatever runs or waits stops as after
   // Ctrl-C, and the main loop leaves through c_session::exit.
   static volatile std::sig_atomic_t ending;
+  // From there on nothing is left to stop, and its waits are for what slaves still send.
+  static volatile std::sig_atomic_t leaving;
   static volatile std::sig_atomic_t terminal;  // it was given back to the process, or has another size
   static std::atomic<int> intdiv;  // an integer was divided by zero
   static void setup();

@@ -231,6 +231,7 @@ int c_tcp_server::serve_requests(void (*handler)(int fd)) {
       close(std::exchange(m_fd, -1));
       setpgid(0, 0);  // so that all that it starts can be ended with it
       c_signal::setup();
+      c_signal::set_sigfun(SIGPIPE, [](int) {});  // whoever watched its output may go before it
       handler(fd);
       log(": DTQ disconnect from " + peer);
       return 0;

@@ -147,10 +147,11 @@ void c_master::remove_slave(unsigned id, double patience) {
   print_reports();
 }
 
-// All are told before the first one is waited for, and have the same time.
+// All are told before the first one is waited for, and have the same time. After a signal that is short: its sender may
+// kill the session soon, whose own files are still open.
 void c_master::reset() {
   using clock = std::chrono::steady_clock;
-  const auto end = clock::now() + std::chrono::seconds(c_socket::patience);
+  const auto end = clock::now() + std::chrono::seconds(c_signal::ending ? 5 : c_socket::patience);
   for (const auto& slave : m_slaves) {
     try {
       const c_dtq_turn turn(*m_helper, *slave);

@@ -44,6 +44,8 @@ c_session::~c_session() {
 // The only way out of a running session, also after a signal: whatever must be closed is closed by its reset. Who types
 // has seen the errors; who runs a job learns of them by its status.
 void c_session::exit() {
+  c_signal::leaving = 1;
+  c_signal::clear_interrupt();
   const bool is_job = !g_session->input->has_editor();
   delete g_session;
   g_session = nullptr;

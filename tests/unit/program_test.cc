@@ -336,22 +336,32 @@ TEST(signals, end_at_once_when_asked_again) {
       testing::ExitedWithCode(128 + SIGTERM), "lives");
 }
 
-// What its slaves print can be seen.
+// What its slaves print can be seen, and they work on where it can't be written any more. Their files are whole after a
+// signal that ends their master.
 TEST_F(program, daemon_in_the_foreground) {
-  const pid_t daemon =
-      start({"--daemon", "--fg", "--port=0", "--logfile=log"}, {}, "/dev/null", "daemon.out", "daemon.err");
-  std::string port;
-  while (port.empty() && t_clock::now() < deadline) {
-    usleep(10000);
-    const std::string log = read_file(folder / "log"), before = " on port ";
-    if (!log.empty() && log.back() == '\n') port = std::to_string(std::stoi(log.substr(log.find(before) + before.size())));
+  for (const std::string out : {"daemon.out", "/dev/full"}) {
+    fs::remove(folder / "log");
+    const pid_t daemon = start({"--daemon", "--fg", "--port=0", "--logfile=log"}, {}, "/dev/null", out, "daemon.err");
+    std::string port;
+    while (port.empty() && t_clock::now() < deadline) {
+      usleep(10000);
+      const std::string log = read_file(folder / "log"), before = " on port ";
+      if (!log.empty() && log.back() == '\n')
+        port = std::to_string(std::stoi(log.substr(log.find(before) + before.size())));
+    }
+    const std::string begin = "s = obj_new('DTQ_SLAVE', host='127.0.0.1', port=" + port + ")\n";
+    EXPECT_EQ(run({}, begin + "s->execute, 'print, 1+2 & x = 9' & dtq_join, s, /all & print, s->getvar('x')\n").out,
+              "       9\n\n");
+    run({}, begin +
+                "s->execute, 'openw, 1, \"data\" & printf, 1, \"text\"' & dtq_join, s, /all\n"
+                "spawn, 'kill -TERM $PPID'\n");
+    EXPECT_EQ(read_file(folder / "data"), "text\n");
+    fs::remove(folder / "data");
+    kill(daemon, SIGINT);
+    EXPECT_EQ(finish(daemon), 128 + SIGINT);
   }
-  run({}, "s = obj_new('DTQ_SLAVE', host='127.0.0.1', port=" + port + ")\n"
-          "s->execute, 'print, 1+2' & dtq_join, s, /all & obj_destroy, s\n");
   while (fs::is_empty(folder / "daemon.out") && t_clock::now() < deadline) usleep(10000);
   EXPECT_EQ(read_file(folder / "daemon.out").find("       3\n"), 0u);
-  kill(daemon, SIGINT);
-  EXPECT_EQ(finish(daemon), 128 + SIGINT);
 }
 
 #ifndef __SANITIZE_ADDRESS__
