@@ -11,6 +11,7 @@
 #include <cfenv>
 #include <ctime>
 #include <iterator>
+#include <utility>
 
 #include "core/tq_signal.h"
 #include "core/tq_error.h"
@@ -27,7 +28,8 @@ volatile std::sig_atomic_t c_signal::terminal = 0;
 std::atomic<int> c_signal::intdiv{0};
 void (*c_signal::serve_windows)(int, int) = nullptr;
 
-// Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun.
+// Counts the raised flags. A wait listens to it, so that it also notices a signal that came before it had begun. Each
+// process has its own: of several that wait, one takes the count.
 static int raised = -1;
 
 // The last three are what batch systems send before they kill.
@@ -81,7 +83,8 @@ c_signal::t_handler c_signal::set_sigfun(int signal, t_handler handler) {
 }
 
 void c_signal::setup() {
-  if (raised < 0) raised = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  if (const int inherited = std::exchange(raised, eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)); inherited >= 0)
+    close(inherited);
   set_sigfun(SIGCHLD, SIG_DFL);  // whoever waits for a program gets its status, also where our parent ignores its own
   set_sigfun(SIGXFSZ, tq_sigaction);  // a file that reaches its limit is an error of its writer, not our end
   set_sigfun(SIGINT, tq_sigaction);
