@@ -149,7 +149,7 @@ void c_generator::call_return(t_arguments& arguments) {
   if (arguments.size() > size_t(is_function) || (is_function && !arguments.empty() && !arguments[0].key.empty()))
     throw c_error(err_too_many_args, is_function  ? "a function returns one value"
                                      : is_routine ? "a procedure returns no value"
-                                                  : "");
+                                                  : "a main program returns no value");
   if (!is_function) return emit(op_ret_pro, {});
   if (arguments.empty()) throw c_error(err_too_few_args, "a function returns a value");
   const t_pcode value = take_first(arguments);

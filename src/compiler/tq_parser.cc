@@ -18,7 +18,7 @@ s_token c_parser::take() {
   s_token t = std::move(m_ahead.front());
   m_ahead.erase(m_ahead.begin());
   m_taken[1] = m_taken[0];
-  m_taken[0] = {t.code, t.end};
+  m_taken[0] = {t.code, t.end, t.is_open};
   count_brackets(t.code);
   return t;
 }
@@ -220,6 +220,7 @@ s_operand c_parser::part() {
       }
       may_subscript = true;
     } else if (may_subscript && (next == '(' || next == '[')) {
+      m_apart |= m_taken[0].end < peek().start;
       take();
       m_gen->settle(o);
       o = subscripted(o, next == '(' ? ')' : ']');

@@ -66,6 +66,7 @@ private:
   void statement_or_none();
   bool statement();
   void must_be_statement(int end = tok_end);
+  void needs_lines();  // refuses a block whose lines can't come, as those of the prompt
   void block(int end);
   s_operand tested();
   void if_statement();
@@ -123,6 +124,7 @@ private:
   struct s_taken {
     int code = 0;
     int end = 0;  // column
+    bool is_open = false;
   };
   struct s_subscripted {
     arch::t_pcode base;
@@ -136,6 +138,7 @@ private:
   std::vector<s_token> m_ahead;
   s_taken m_taken[2];    // the last tokens, the newest first
   int m_open = 0;        // brackets of all kinds
+  bool m_apart = false;  // whether blanks stand before subscripts of the target, where = may be missing
   std::vector<int> m_blocks;  // the blocks around the statement, by the words that end them besides END
   int m_closed = 0;           // the last one that has ended
   int m_end = tok_end;   // what may close the block that the next statement can be, besides END

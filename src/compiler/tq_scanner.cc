@@ -323,9 +323,10 @@ s_token c_scanner::scan_string(char quote) {
   }
   s_token t = token(tok_string);
   for (; m_line[m_at] != '\n'; ++m_at) {
-    if (m_line[m_at] == quote && m_line[++m_at] != quote) break;
+    if (m_line[m_at] == quote && m_line[++m_at] != quote) return t;
     t.text += m_line[m_at];
   }
+  t.is_open = true;
   return t;
 }
 

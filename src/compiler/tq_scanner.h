@@ -28,6 +28,7 @@ struct s_token {
   std::string text;      // names in upper case; strings, digits and file names as written
   bool reserved = false; // a reserved word in a place where only names can stand
   bool ends_line = false;  // of a separator: not "&"
+  bool is_open = false;    // of a string: without a closing quote
   c_data::e_type type = c_data::UNDEFINED;  // of a number; UNDEFINED: as small as its value and the options allow
   bool is_unsigned = false;
   int base = 10;

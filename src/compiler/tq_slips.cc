@@ -111,7 +111,9 @@ bool c_parser::lacks_comma(int wanted) {
   if (last.end == next.start && (is_text || next.code == tok_number)) return false;
   const bool is_tag = wanted == '}' && last.code == tok_name && (m_taken[1].code == '{' || m_taken[1].code == ',');
   if (closes(wanted)) return !is_tag && closing(-1) >= 0;
-  if (next.code == tok_name && (ahead(1) == '=' || is_procedure(next.text))) return false;
+  const bool may_call = next.code == tok_name && !is_variable(next.text);
+  if (next.code == tok_name && ahead(1) == '=') return false;
+  if (may_call && (ahead(1) == ',' || is_procedure(next.text))) return false;
   if (wants_word(wanted)) return true;
   return (wanted == ',' || wanted == '\n' || wanted == tok_unit_end) && values_come(true, wanted == ',');
 }
@@ -130,10 +132,10 @@ std::string c_parser::slip_in_block() {
   const int last = m_taken[0].code;
   const char* const word = c_scanner::reserved_word(next.code);
   if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
-  if (word && peek(1).code == '=') return std::string("reserved word: ") + word;
+  if (word && ahead(1) == '=') return std::string("reserved word: ") + word;
   if (!word) return values_come(true, false) ? value_alone : no_slip;
   if (last && last != '\n') return no_slip;
-  if (next.code == tok_else && last && peek(1).code != ':') {
+  if (next.code == tok_else && last && ahead(1) != ':') {
     const bool is_behind_end = m_taken[1].code == tok_endif || m_taken[1].code == tok_end;
     if (is_behind_end && m_closed == tok_endif) return "ELSE stands on the line of the END before it";
     if (!m_blocks.empty() && m_blocks.back() == tok_endif) return "ENDIF is missing before ELSE";
@@ -147,12 +149,14 @@ std::string c_parser::slip_in_block() {
 std::string c_parser::usual_slip(int wanted) {
   const s_token next = peek();
   const int last = m_taken[0].code;
+  if (next.is_open || m_taken[0].is_open) return "a closing quote is missing";
   if (next.code == tok_equals) return "EQ compares, = assigns";
   if (next.code == tok_differs) return "NE compares";
   if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
     return "a sign behind an operator needs parentheses: a * (-b)";
   const char* const word = c_scanner::reserved_word(last);
   if (next.code == '=' && word && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
+  if (wanted == tok_until && next.ends_line && is_end(last)) return "UNTIL stands on the line of the END before it";
   if (wants_word(wanted) && !may_have_ahead(wanted))
     return std::string(c_scanner::reserved_word(wanted)) + " is missing";
   if (next.ends_line && m_inputs.top()->kind != c_input::string) return slip_at_line_end(wanted);
@@ -163,7 +167,7 @@ std::string c_parser::usual_slip(int wanted) {
 // A statement that begins like a value or a target, and goes on with what is no assignment. In "x -1" that is missing.
 std::string c_parser::slip_behind_target(bool is_known) {
   const s_token next = peek();
-  const bool is_sign = m_taken[0].end < next.start && !ends_statement(next.code) && next.end == peek(1).start;
+  const bool is_sign = m_taken[0].end < next.start && ahead(1) && next.end == peek(1).start;
   return is_known && !is_sign && values_come(false, false) ? value_alone : usual_slip(0);
 }
 

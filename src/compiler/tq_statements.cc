@@ -147,11 +147,15 @@ void c_parser::statement_or_none() {
   statement();
 }
 
+void c_parser::needs_lines() {
+  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .run"};
+}
+
 // Any of the words that end a block will do. One that names another block is worth a word when an END is missing.
 void c_parser::block(int end) {
   const int line = m_inputs.top()->line_number;
   take();
-  if (peek().code == tok_unit_end) throw s_syntax_error{"a block of several lines belongs into a file for .run"};
+  needs_lines();
   m_blocks.push_back(end);
   do {
     statement_or_none();
@@ -291,8 +295,8 @@ void c_parser::assignment_or_call() {
   const std::string first = peek().text;
   const bool is_name = peek().code == tok_name;
   if (is_name && lacks_first_comma()) unexpected("a comma is missing behind " + first);
-  const bool touches = is_name && peek().end == peek(1).start;
-  const bool is_known = !is_name || (touches && (is_variable(first) || m_session->functions.has(first)));
+  const bool is_known = !is_name || is_variable(first) || m_session->functions.has(first);
+  m_apart = false;
   m_gen->begin_target();
   s_operand target = target_operand();
   m_gen->end_target();
@@ -316,7 +320,7 @@ void c_parser::assignment_or_call() {
       m_gen->call_method(op_call_meth_pro, name, list);
       return;
     }
-    default: unexpected(slip_behind_target(is_known));
+    default: unexpected(slip_behind_target(is_known && !m_apart));
   }
 }
 
@@ -408,6 +412,7 @@ void c_parser::branches(bool run_on) {
   expect(tok_of);
   const arch::t_pcode cell = m_gen->begin_case(selector);
   m_gen->end_statement();
+  needs_lines();
   expect('\n');
   const unsigned end = m_gen->new_label();
   m_gen->begin_block(end, c_generator::no_label);

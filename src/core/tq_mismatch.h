@@ -7,7 +7,8 @@ namespace tq {
 
 // A size mismatch that tells both numbers.
 inline c_error wrong_count(int64_t given, int64_t wanted) {
-  return c_error(err_size_mismatch, std::to_string(given) + " elements for " + std::to_string(wanted));
+  return c_error(err_size_mismatch,
+                 std::to_string(given) + (given == 1 ? " element for " : " elements for ") + std::to_string(wanted));
 }
 
 }  // namespace tq

@@ -60,7 +60,7 @@ c_data* c_machine::s_state::extra_source(const s_call& call, bool* strict, e_err
     return source;
   }
   if (!source->is_defined()) return nullptr;
-  throw c_error(err_invalid_type);
+  throw c_error(err_invalid_type, "_EXTRA is no structure");
 }
 
 // The keyword with name number i of those that _REF_EXTRA holds, which have entries in the same order.

@@ -116,6 +116,7 @@ static void add_names(c_error& error, const c_sys_call* routine, const s_arg& ar
     case err_internal: case err_read_error: if (!routine->name.ends_with("_BMP")) return; break;
     default: return;
   }
+  if (error.text.ends_with(" id")) return;  // the file itself is refused
   const char* between = ": ";
   for (int i = 0, n = count_names(routine->name, arg.count); i < n; ++i) {
     const c_data* const v = arg.args[i];

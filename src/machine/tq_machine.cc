@@ -231,7 +231,7 @@ void c_machine::get_execs(c_exec* exec, c_module** routine, c_exec** command, c_
 }
 
 void c_machine::set_on_error(int mode) {
-  if (unsigned(mode) > 3) throw c_error(err_range);
+  if (unsigned(mode) > 3) throw c_error(err_range, "the modes are 0 to 3");
   m->top->error_mode = mode;
   m->top->error_frame = m->index();
 }

@@ -267,13 +267,14 @@ bool c_machine::s_state::case_differs(c_data* selector, c_data* value) {
     ~s_keep() { cell->segment = segment; }
   } keep(selector);
   if (are_texts(selector, value)) return differ(selector, value);
+  const int array = selector->is_array() ? 1 : 2;  // in case that one of them is
   c_data* result = &temporaries[0];
   machine->bin_minor_ne(selector, value, result);
   if (result->is_array()) {
     const bool one = result->nelem() == 1;
     const bool first = *result->elems<uint8_t>();
     result->reset();
-    if (!one) throw c_error(err_scalar_required, 1);
+    if (!one) throw c_error(err_scalar_required, array);
     return first;
   }
   return result->value.u1;

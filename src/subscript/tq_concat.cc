@@ -55,7 +55,11 @@ void s_join::find_extents(int n, c_data** ops) {
     for (unsigned k = 0; k < std::max<size_t>(extents.size(), d ? d->ndim : 0); ++k) {
       const int32_t extent = d && k < d->ndim ? d->extent(k) : 1;
       const int32_t wanted = k < extents.size() ? extents[k] : 1;
-      if (k != dim && extent != wanted) throw wrong_count(std::min(extent, wanted), std::max(extent, wanted));
+      if (k == dim || extent == wanted) continue;
+      const auto [less, more] = std::minmax(extent, wanted);
+      if (!k) throw wrong_count(less, more);
+      throw c_error(err_size_mismatch,
+                    std::to_string(less) + " and " + std::to_string(more) + " in dimension " + std::to_string(k + 1));
     }
     total += length(ops[i]);
   }

@@ -1,4 +1,5 @@
 // Structure constructors: {NAME}, {NAME, values or tags} and {tags}, with the classes that they inherit.
+#include <algorithm>
 #include "session/tq_session.h"
 #include "subscript/tq_access.h"
 
@@ -97,9 +98,13 @@ void c_constructor::fill(c_data* result) {
       field += unsigned(m_machine->session->structures.values[find_class(m_machine, item(i).name())]->fields.size());
       continue;
     }
-    if (item(i).kind() == s_item::tag && (field >= desc.fields.size() || desc.field_names[field] != item(i).name()))
-      throw c_error(err_invalid_tag,
-                    item(i).name() + ". " + desc.name + " is defined without it, .reset_session forgets " + desc.name);
+    const auto& tags = desc.field_names;
+    if (item(i).kind() == s_item::tag && (field >= desc.fields.size() || tags[field] != item(i).name())) {
+      const bool is_known = std::find(tags.begin(), tags.end(), item(i).name()) != tags.end();
+      throw c_error(err_invalid_tag, item(i).name() + ". " + desc.name +
+                                         (is_known ? " has it in another place" : " is defined without it") +
+                                         ", .reset_session forgets " + desc.name);
+    }
     result->set_field(field++, m_values[i]);
   }
 }

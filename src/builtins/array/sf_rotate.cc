@@ -12,7 +12,7 @@ static constexpr struct { bool transposed, x_backwards, y_backwards; } direction
 void sf_rotate(const s_arg& a) {
   const c_data* const array = a.args[0];
   array->check_array(s_arg::pos(0));
-  if (array->desc->ndim > 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (array->desc->ndim > 2) throw c_error(err_invalid_dimension, s_arg::pos(0), int(array->desc->ndim));
   const auto turn = directions[int_arg(a, 1) & 7];
 
   int32_t width = array->desc->extent(0), height = array->desc->nelem / width;

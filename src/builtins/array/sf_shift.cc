@@ -7,7 +7,7 @@ namespace tq {
 static std::vector<int32_t> shift_args(const s_arg& a) {
   const c_data* first = a.args[1];
   if (a.count == 2 && first->is_array()) {
-    if (first->desc->ndim > 1) throw c_error(err_invalid_dimension, s_arg::pos(1));
+    if (first->desc->ndim > 1) throw c_error(err_invalid_dimension, s_arg::pos(1), int(first->desc->ndim));
     return numbers_of<int32_t>(first);
   }
   std::vector<int32_t> shifts;
@@ -22,7 +22,7 @@ void sf_shift(const s_arg& a) {
   std::vector<int32_t> shifts = shift_args(a);
   const c_array_desc& d = *array->desc;
   if (d.nelem == 1) return a.result->assign(array);
-  if (shifts.size() > 1 && shifts.size() != d.ndim) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (shifts.size() > 1 && shifts.size() != d.ndim) throw c_error(err_invalid_dimension, s_arg::pos(0), int(d.ndim));
 
   // One shift treats the array as a vector.
   std::vector<int32_t> extents(d.dims.begin(), d.dims.begin() + d.ndim);

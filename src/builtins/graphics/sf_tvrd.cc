@@ -52,7 +52,7 @@ void sf_tvrd(const s_arg& a) {
     if (true_color < 0 || true_color > 3) throw c_error(err_true_dimension);
   }
   if (a.key(k_channel)) channel = read_limited(a.key(k_channel), s_arg::key_pos(k_channel), 0, 3);
-  if (channel < 0 || channel > 3) throw c_error(err_range);
+  if (channel < 0 || channel > 3) throw c_error(err_range, a.arg(4) ? s_arg::pos(4) : 0);
 
   const auto [nx, ny] = size;
   const int shapes[4][3] = {{nx, ny, 1}, {3, nx, ny}, {nx, 3, ny}, {nx, ny, 3}};

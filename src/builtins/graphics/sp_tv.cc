@@ -21,9 +21,9 @@ void read_shape(const s_arg& a, s_image& image) {
   int extents[3] = {1, 1, 1};
   int64_t n = 1;
   for (unsigned k = 0; k < std::min(array.desc->ndim, 3u); ++k) n *= extents[k] = array.desc->extent(k);
-  if (n != array.nelem()) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (n != array.nelem()) throw c_error(err_invalid_dimension, s_arg::pos(0), int(array.desc->ndim));
   const int colors = image.true_color - 1;
-  if (colors >= 0 && extents[colors] != 3) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (colors >= 0 && extents[colors] != 3) throw c_error(err_invalid_dimension, s_arg::pos(0), extents[colors]);
   image.nx = extents[colors == 0 ? 1 : 0];
   image.ny = extents[colors == 0 || colors == 1 ? 2 : 1];
 }

@@ -228,9 +228,10 @@ void c_drawing_call::read_curve() {
 
 // The columns of a 2 x n or 3 x n array.
 static void split_points(const c_data& points, c_data* const* out, int skip) {
-  if (!points.is_array() || points.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  const int ndim = points.is_array() ? int(points.desc->ndim) : 0;
+  if (ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0), ndim);
   const int width = points.desc->extent(0), n = points.desc->extent(1);
-  if (width != 2 && width != 3) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (width != 2 && width != 3) throw c_error(err_invalid_dimension, s_arg::pos(0), width);
   if (int64_t(width) * (n + skip) >= 1 << 28) throw c_error(err_too_many_elements);
   c_data all;
   take_numbers(points, all);
@@ -397,7 +398,7 @@ bool c_plot_call::has_tick_values(c_device::e_axis axis) const {
 // X or Y of a grid: a value for each column or row, or one for each point.
 static void read_grid_side(const c_data& v, int i, int n, int n_points, c_data& out, int log, double* range) {
   v.check_array(s_arg::pos(i));
-  if (v.desc->ndim != 1 && v.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(i));
+  if (v.desc->ndim != 1 && v.desc->ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(i), int(v.desc->ndim));
   v.check_size(v.desc->ndim == 1 ? n : n_points, s_arg::pos(i));
   out.create_array(c_data::DOUBLE, v.desc, c_data::no_zero);
   convert(v, v.nelem(), c_data::DOUBLE, out.elems<double>());

@@ -169,7 +169,7 @@ void sf_interpolate(const s_arg& a) {
   p.grid = p.n > 1 && a.key_set(k_grid);
 
   const c_array_desc& d = *array->desc;
-  if (int(d.ndim) < p.n) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (int(d.ndim) < p.n) throw c_error(err_invalid_dimension, s_arg::pos(0), int(d.ndim));
   c_auto_mem<8> memory[3];
   for (int k = 0; k < p.n; ++k) {
     c_data* const v = a.args[k + 1];

@@ -125,7 +125,7 @@ void sf_poly_2d(const s_arg& a) {
     a.args[i]->check_num(s_arg::pos(i));
   }
   const c_array_desc& d = *array->desc;
-  if (d.ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0));
+  if (d.ndim != 2) throw c_error(err_invalid_dimension, s_arg::pos(0), int(d.ndim));
   s_warp w{{d.extent(0), 1}, {d.extent(1), d.extent(0)}};
   w.n = polynomial_size(a);
   w.method = e_method(limited_arg(a, 3, nearest, nearest, cubic_convolution));
