@@ -105,10 +105,9 @@ bool c_parser::lacks_comma(int wanted) {
   const s_token next = peek();
   const s_taken last = m_taken[0];
   if (!is_plain_value(next.code) || !(is_plain_value(last.code) || closes(last.code))) return false;
-  // A quote within a text, a number with two points and a keyword without = look the same, and so does a tag without a
-  // colon. Behind a whole statement another one may begin.
-  const bool is_text = last.code == tok_string || next.code == tok_string;
-  if (last.end == next.start && (is_text || next.code == tok_number)) return false;
+  // A quote within a text, numbers like 0x1F and 1.2.3, and a keyword without = look the same, and so does a tag without
+  // a colon. Behind a whole statement another one may begin.
+  if (last.end == next.start && !closes(last.code)) return false;
   const bool is_tag = wanted == '}' && last.code == tok_name && (m_taken[1].code == '{' || m_taken[1].code == ',');
   if (closes(wanted)) return !is_tag && closing(-1) >= 0;
   const bool may_call = next.code == tok_name && !is_variable(next.text);
