@@ -48,7 +48,7 @@ private:
   void count_brackets(int code);
   int ahead(int i);  // the code of token i, 0 where the line does not tell it
   int closing(int i);  // the bracket that closes the one at i, or what is open with i = -1; -1 without one
-  bool may_have_ahead(int code);  // in this statement
+  int comes(int code);  // whether the rest of this statement has it: 1, -1, or 0 where the line does not tell
   // Whether what comes next, up to the end of the statement, is a value or the rest of one, or a list of arguments.
   bool values_come(bool wants_value, bool as_list);
 

@@ -64,11 +64,12 @@ int c_parser::closing(int i) {
   }
 }
 
-bool c_parser::may_have_ahead(int code) {
+int c_parser::comes(int code) {
   for (int i = 0;; ++i) {
     const int next = ahead(i);
-    if (next == code || !next) return true;
-    if (ends_statement(next)) return false;
+    if (next == code) return 1;
+    if (!next) return 0;
+    if (ends_statement(next)) return -1;
   }
 }
 
@@ -113,7 +114,7 @@ bool c_parser::lacks_comma(int wanted) {
   const bool may_call = next.code == tok_name && !is_variable(next.text);
   if (next.code == tok_name && ahead(1) == '=') return false;
   if (may_call && (ahead(1) == ',' || is_procedure(next.text))) return false;
-  if (wants_word(wanted)) return true;
+  if (wants_word(wanted)) return comes(wanted) > 0;
   return (wanted == ',' || wanted == '\n' || wanted == tok_unit_end) && values_come(true, wanted == ',');
 }
 
@@ -156,8 +157,7 @@ std::string c_parser::usual_slip(int wanted) {
   const char* const word = c_scanner::reserved_word(last);
   if (next.code == '=' && word && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
   if (wanted == tok_until && next.ends_line && is_end(last)) return "UNTIL stands on the line of the END before it";
-  if (wants_word(wanted) && !may_have_ahead(wanted))
-    return std::string(c_scanner::reserved_word(wanted)) + " is missing";
+  if (wants_word(wanted) && comes(wanted) < 0) return std::string(c_scanner::reserved_word(wanted)) + " is missing";
   if (next.ends_line && m_inputs.top()->kind != c_input::string) return slip_at_line_end(wanted);
   if (lacks_comma(wanted)) return "a comma or an operator is missing";
   return wanted != ':' && precedes_statement(last) ? slip_in_block() : no_slip;
