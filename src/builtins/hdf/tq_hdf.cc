@@ -261,11 +261,11 @@ void c_hdf4::name_dimension(int32 id, std::string name) {
     const std::string next = "dimension" + std::to_string(i);
     if (!open.dimensions.contains(next) && SDnametoindex(open.id, next.c_str()) == FAIL) name = next;
   }
-  const bool is_new = SDnametoindex(open.id, name.c_str()) == FAIL;
   const c_dimension_data data(open.id, id);
   check(SDsetdimname(id, name.c_str()));
   open.dimensions.insert(name);
-  if (is_new) data.put(id);
+  const s_hdf_dimension named(id);
+  if (!named.type && !named.n_attributes) data.put(id);
 }
 
 void c_hdf4::keep_dimension(int32 id) {
