@@ -123,8 +123,11 @@ private:
 };
 
 static bool is_table_sound(c_description table) {
-  table.skip(6);  // order and number of records
-  int unfilled = table.number();
+  table.skip(2);  // order of the values
+  const int32_t n_records = table.long_number();
+  const int record = table.number();
+  if (n_records < 0 || int64_t(n_records) * record > INT32_MAX) return false;  // they lie in one element
+  int unfilled = record;
   const int n_fields = table.number();
   if (n_fields > VSFIELDMAX) return false;
   const std::vector<int> types = table.numbers(n_fields), sizes = table.numbers(n_fields);
@@ -151,19 +154,37 @@ static bool is_group_sound(c_description group) {
   return group.holds() && (!is_variable || std::ranges::count(tags, DFTAG_NT));
 }
 
-// Chunks have as many elements as their extents tell. The library makes room for the former and copies the latter.
-static bool are_chunks_sound(c_description element) {
-  element.skip(15);  // its own length, version and flags, and that of all values
-  int64_t n = element.long_number();
-  element.skip(12);
+// Where the library can't compress, it goes on with what it has freed.
+static bool is_compression_sound(c_description& how) {
+  const int model = how.number(), coder = how.number();
+  return model == COMP_MODEL_STDIO && (coder != COMP_CODE_DEFLATE || how.number() <= 9) && how.holds();
+}
+
+// The bytes of one chunk, or 0 where the description doesn't hold: as many elements as the extents tell (the library
+// makes room for the former and copies the latter), and behind these a whole fill value and how they are compressed.
+static int64_t chunk_bytes(c_description element) {
+  element.skip(7);  // its own length and version
+  const bool is_compressed = (element.long_number() & 0xff) == SPECIAL_COMP;
+  element.skip(4);  // the length of all values
+  const int32_t n_elements = element.long_number(), size = element.long_number();
+  element.skip(8);
+  int64_t n = n_elements;
   const int32_t n_dims = element.long_number();
   for (int32_t i = 0; i < n_dims; ++i) {
     element.skip(8);
     const int32_t extent = element.long_number();
-    if (extent < 1 || n % extent) return false;
+    if (extent < 1 || n % extent) return 0;
     n /= extent;
   }
-  return n == 1 && element.holds();
+  const int32_t fill = element.long_number();
+  if (n != 1 || size < 1 || fill < 0) return 0;
+  element.skip(size_t(fill));
+  if (is_compressed) {
+    element.skip(6);
+    if (!is_compression_sound(element)) return 0;
+  }
+  const int64_t bytes = int64_t(n_elements) * size;
+  return element.holds() && bytes <= INT32_MAX ? bytes : 0;
 }
 
 // What tells where the values of an element lie. The library reads it whole, however short it is. Where a table lists
@@ -171,16 +192,22 @@ static bool are_chunks_sound(c_description element) {
 static bool is_special_sound(c_description element) {
   const c_description whole = element;
   const int code = element.number();
-  if (code == SPECIAL_CHUNKED) return are_chunks_sound(whole);
+  if (code == SPECIAL_CHUNKED) return chunk_bytes(whole) > 0;
+  if (code == SPECIAL_COMP) {
+    element.skip(8);  // version, length and place
+    return is_compression_sound(element);
+  }
   element.skip(4);  // bytes in all
   const int32_t size = element.long_number(), n = element.long_number();
   return element.holds() && (code != SPECIAL_LINKED || (size > 0 && n > 0));
 }
 
-// Whether the directory, which is a chain of blocks, lists no negative length, and all descriptions in it hold.
+// Whether the directory, which is a chain of blocks, lists possible places only, and all descriptions in it hold. No
+// compressed chunk is longer than the largest, or the library fails to write it and goes on with what it has freed.
 static bool is_hdf_sound(const char* name) {
   std::ifstream file(name, std::ios::binary);
   if (c_description(file, 0, 4).long_number() != 0x0e031301) return true;  // another kind, or none at all
+  int64_t largest_chunk = 0, longest_chunk = 0;
   std::set<int32_t> seen;
   for (int32_t at = 4; at && seen.insert(at).second;) {
     const int n = c_description(file, at, 2).number();
@@ -190,14 +217,24 @@ static bool is_hdf_sound(const char* name) {
       const int tag = block.number();
       block.skip(2);
       const int32_t offset = block.long_number(), length = block.long_number();
-      if (length < 0 && (length != -1 || offset != -1)) return false;  // both are -1 for what was never written
+      const bool is_written = offset != -1 || length != -1;
+      if (is_written && (offset < 0 || length < 0 || int64_t(offset) + length > INT32_MAX)) return false;
       const bool is_special = (tag & 0xc000) == 0x4000;  // begins with a code that tells where its values lie
-      if (is_special && length != -1 && !is_special_sound({file, offset, length})) return false;
+      if (is_special && is_written) {
+        const c_description element(file, offset, length);
+        if (!is_special_sound(element)) return false;
+        c_description head = element;
+        const int code = head.number();
+        head.skip(2);  // version
+        if (code == SPECIAL_CHUNKED) largest_chunk = std::max(largest_chunk, chunk_bytes(element));
+        else if (code == SPECIAL_COMP && tag == (0x4000 | DFTAG_CHUNK))
+          longest_chunk = std::max<int64_t>(longest_chunk, head.long_number());
+      }
       if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
       if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
     }
   }
-  return true;
+  return longest_chunk <= largest_chunk;
 }
 
 // The first value, as a program would read it, and before it all where damage can show late, in compressed data.
@@ -216,15 +253,6 @@ static void read_values(int32 set, int32 rank, int32* dims) {
   SDreaddata(set, start, steps, ones, values.data());
 }
 
-// Plain sets of HDF4 files have at most 2 GB. Where damage makes one larger, the library writes beyond its memory.
-static bool is_too_large(int32 set, int32 type, int32 rank, const int32* dims) {
-  double bytes = DFKNTsize(type);
-  for (int32 i = 0; i < rank; ++i) bytes *= std::max(dims[i], 1);
-  HDF_CHUNK_DEF chunks;
-  int32 flags = HDF_NONE;
-  return bytes > INT32_MAX && SDgetchunkinfo(set, &chunks, &flags) != FAIL && flags == HDF_NONE;
-}
-
 static void examine_hdf(const char* name) {
   const int32 file = SDstart(name, DFACC_READ);
   // The library goes on using memory that it has freed when it gives up an HDF4 file halfway.
@@ -237,7 +265,6 @@ static void examine_hdf(const char* name) {
     int32 rank, type, dims[H4_MAX_VAR_DIMS];
     const int32 set = SDselect(file, i);
     if (set == FAIL || SDgetinfo(set, set_name, &rank, dims, &type, &n_attributes) == FAIL) continue;
-    if (Hishdf(name) && is_too_large(set, type, rank, dims)) refuse();
     read_attributes(set, n_attributes);
     char texts[4][1 << 10];
     SDgetdatastrs(set, texts[0], texts[1], texts[2], texts[3], sizeof texts[0] - 1);

@@ -131,7 +131,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
 
   // The last dimension of the data is the first of the library, but for those of extent 1 that the language drops.
   std::vector<int32> count(set.dims.size(), 1);
-  if (const c_array_desc* shape = values.value()->shape()) {
+  if (const c_array_desc* shape = values.value()->shape(); shape && shape->nelem > 1) {
     if (shape->ndim > count.size()) throw c_error(err_too_many_dims, s_arg::pos(1));
     const auto lacking = set.dims.begin() + int(count.size() - shape->ndim);
     const bool are_dropped = std::all_of(set.dims.begin(), lacking, [](int32 size) { return size == 1; });
