@@ -31,6 +31,8 @@ public:
   }
   // Whether values are missing that should be there.
   bool is_cut_off() const { return m_needed > m_size; }
+  // Whether it ends with a part of four bytes, as it may after records of a single variable.
+  bool ends_early() const { return (m_needed + 3) / 4 * 4 > m_size; }
 
 private:
   enum { dimensions = 10, variables = 11, attributes = 12 };  // tags of lists

@@ -29,11 +29,12 @@ static void answer(e_file_state state) { send(0, &state, 1, MSG_NOSIGNAL); }
   _exit(1);
 }
 
-static e_file_state classic_state(const char* name) {
+static e_file_state classic_state(const char* name, bool is_netcdf) {
   c_classic_header header(name);
   if (!header.is_classic()) return e_file_state::sound;
   if (!header.is_sound()) return e_file_state::damaged;
-  return header.is_cut_off() ? e_file_state::cut_off : e_file_state::sound;
+  if (header.is_cut_off()) return e_file_state::cut_off;
+  return !is_netcdf && header.ends_early() ? e_file_state::unread : e_file_state::sound;
 }
 
 // Longer lists of values are not read: what describes them has been.
@@ -305,7 +306,7 @@ int main() {
     limit_time();
     const char* const name = request + 1;
     const bool is_netcdf = request[0] == 'n';
-    e_file_state state = classic_state(name);
+    e_file_state state = classic_state(name, is_netcdf);
     if (!is_netcdf && !is_hdf_sound(name)) state = e_file_state::damaged;
     if (state != e_file_state::damaged) {
       // Some damage strikes at the next file only, some by chance, as new memory may hold zeros or anything else.
