@@ -123,11 +123,12 @@ private:
   size_t m_at = 0;
 };
 
-static bool is_table_sound(c_description table) {
+static bool is_table_sound(c_description table, int64_t file_size) {
   table.skip(2);  // order of the values
   const int32_t n_records = table.long_number();
   const int record = table.number();
-  if (n_records < 0 || int64_t(n_records) * record > INT32_MAX) return false;  // they lie in one element
+  const int64_t bytes = int64_t(n_records) * record;
+  if (bytes < 0 || bytes > INT32_MAX) return false;  // they lie in one element
   int unfilled = record;
   const int n_fields = table.number();
   if (n_fields > VSFIELDMAX) return false;
@@ -141,8 +142,8 @@ static bool is_table_sound(c_description table) {
     table.text(FIELDNAMELENMAX);
   }
   table.text(VSNAMELENMAX);
-  table.text(VSNAMELENMAX);
-  return !unfilled && table.holds();
+  const bool lists_chunks = table.text(VSNAMELENMAX).starts_with("_HDF_CHK_TBL_");  // never in another file
+  return !unfilled && table.holds() && (!lists_chunks || bytes <= file_size);
 }
 
 // A group that describes a variable lists its number type, or the library takes what happens to lie in its memory.
@@ -158,6 +159,11 @@ static bool is_group_sound(c_description group) {
 // Where the library can't compress, it goes on with what it has freed.
 static bool is_compression_sound(c_description& how) {
   const int model = how.number(), coder = how.number();
+  if (coder == COMP_CODE_NBIT) {
+    how.skip(8);  // number type, sign and filling
+    const uint32_t first_bit = uint32_t(how.long_number()), n_bits = uint32_t(how.long_number());
+    if (first_bit > 63 || n_bits > 64) return false;
+  }
   return model == COMP_MODEL_STDIO && (coder != COMP_CODE_DEFLATE || how.number() <= 9) && how.holds();
 }
 
@@ -208,6 +214,7 @@ static bool is_special_sound(c_description element) {
 static bool is_hdf_sound(const char* name) {
   std::ifstream file(name, std::ios::binary);
   if (c_description(file, 0, 4).long_number() != 0x0e031301) return true;  // another kind, or none at all
+  const int64_t size = file.seekg(0, std::ios::end).tellg();
   int64_t largest_chunk = 0, longest_chunk = 0;
   std::set<int32_t> seen;
   for (int32_t at = 4; at && seen.insert(at).second;) {
@@ -231,7 +238,7 @@ static bool is_hdf_sound(const char* name) {
         else if (code == SPECIAL_COMP && tag == (0x4000 | DFTAG_CHUNK))
           longest_chunk = std::max<int64_t>(longest_chunk, head.long_number());
       }
-      if (tag == DFTAG_VH && !is_table_sound({file, offset, length})) return false;
+      if (tag == DFTAG_VH && !is_table_sound({file, offset, length}, size)) return false;
       if (tag == DFTAG_VG && !is_group_sound({file, offset, length})) return false;
     }
   }
