@@ -17,17 +17,22 @@ extern const char netcdf_file[], tiff_file[], hdf_file[], hdf_base_file[];
 
 class c_late_library {
 public:
-  // `needed`: a library that the file uses without naming it.
-  explicit c_late_library(const char* file, const char* needed = nullptr) : m_file(file), m_needed(needed) {}
+  // `needed`: a library that the file uses without naming it. `prepare` is called once it is loaded.
+  explicit c_late_library(const char* file, const char* needed = nullptr, void (*prepare)() = nullptr)
+      : m_file(file), m_needed(needed), m_prepare(prepare) {}
   void* symbol(const char* name) {
     if (!m_library && m_needed) dlopen(m_needed, RTLD_NOW | RTLD_GLOBAL);
-    if (!m_library) m_library = new c_shared_lib(m_file, m_file);
+    if (!m_library) {
+      m_library = new c_shared_lib(m_file, m_file);
+      if (m_prepare) m_prepare();
+    }
     return m_library->get_symbol(name);
   }
 
 private:
   const char* const m_file;
   const char* const m_needed;
+  void (*const m_prepare)();
   c_shared_lib* m_library = nullptr;
 };
 

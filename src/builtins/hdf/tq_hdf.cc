@@ -10,6 +10,9 @@ namespace tq {
 
 std::vector<c_hdf4::s_open> c_hdf4::ms_valids;
 
+// Until its first start, which may fail, the library ends the process when an id is wrong.
+void prepare_hdf() { SDstart("", DFACC_READ); }
+
 // ---- number types ----
 
 struct s_number_type {

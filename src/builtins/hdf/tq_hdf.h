@@ -16,7 +16,8 @@
 
 namespace tq {
 
-inline c_late_library hdf_base(hdf_base_file), hdf_library(hdf_file, hdf_base_file);
+void prepare_hdf();
+inline c_late_library hdf_base(hdf_base_file), hdf_library(hdf_file, hdf_base_file, prepare_hdf);
 #ifdef HEclear  // a macro in older versions, which stands for another function
 #undef HEclear
 TQ_LATE(hdf_base, HEPclear);
