@@ -40,7 +40,7 @@ static bool ends_session(int signal) {
 
 // Whoever asks for the end again after a second doesn't want to wait for it. Before that it is the same request, sent
 // to the process and to its group; and these two come again by themselves, as the end itself writes to what may be gone
-// and needs time.
+// and needs time. A second Ctrl-C doesn't cut short what slaves still send either.
 static bool is_impatient(int signal, timespec first) {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
@@ -60,8 +60,11 @@ extern "C" void tq_sigaction(int signal) {
       _exit(128 + signal);
     }
   }
-  if (signal == SIGINT) c_signal::was_interrupted = 1;
-  if (signal == SIGINT || (c_signal::ending && !c_signal::leaving)) {
+  if (signal == SIGINT) {
+    c_signal::was_interrupted = 1;
+    if (!c_signal::ending && !c_signal::leaving) clock_gettime(CLOCK_MONOTONIC, &first);
+  }
+  if (c_signal::leaving ? signal == SIGINT && is_impatient(signal, first) : signal == SIGINT || c_signal::ending) {
     c_signal::sigint = 1;
     c_signal::end_batch = 1;
   }

@@ -334,6 +334,20 @@ TEST(signals, end_at_once_when_asked_again) {
         raise(SIGTERM);
       },
       testing::ExitedWithCode(128 + SIGTERM), "lives");
+  // Nor does Ctrl-C that comes twice cut short what the end waits for.
+  EXPECT_EXIT(
+      {
+        c_signal::setup();
+        raise(SIGINT);
+        c_signal::leaving = 1;
+        c_signal::clear_interrupt();
+        raise(SIGINT);
+        const int at_once = c_signal::sigint;
+        usleep(1100000);
+        raise(SIGINT);
+        _exit(10 * at_once + c_signal::sigint);
+      },
+      testing::ExitedWithCode(1), "");
 }
 
 // What its slaves print can be seen, and they work on where it can't be written any more. Their files are whole after a
