@@ -171,7 +171,7 @@ std::set<std::string> routines_in(const std::string& path, const std::string& wo
   for (std::string line; file && file->read_line(line);) {
     std::istringstream words(line);
     std::string first, name;
-    if (words >> first >> name && upper(first) == word) names.insert(upper(name.substr(0, name.find(','))));
+    if (words >> first >> name && upper(first) == word) names.insert(upper(name.substr(0, name.find_first_of(",;"))));
   }
   return names;
 }
@@ -204,9 +204,10 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
   const bool is_other = is_function ? has_pro_code(routine) : has_fun_code(routine);
   const bool is_running = machine->n_frames() > 0;
   const std::string found = file_find(file, not_fatal, "");
-  // Compiled for nothing, the file would end the routine of this name that may be running.
-  const bool is_missing = is_running && is_other && !found.empty() &&
-                          !routines_in(found, is_function ? "FUNCTION" : "PRO").count(routine);
+  // Compiled for nothing, the file would end its other routine of this name, which may be running.
+  const auto is_in_file = [&](const char* kind_word) { return routines_in(found, kind_word).count(routine) > 0; };
+  const bool is_missing = is_running && is_other && !found.empty() && is_in_file(is_function ? "PRO" : "FUNCTION") &&
+                          !is_in_file(is_function ? "FUNCTION" : "PRO");
   if (!found.empty() && !is_missing) {
     const c_input_scope scope(compiler, found, c_compiler::routine_file);
     if (whole_file) compiler->compile();
