@@ -608,17 +608,26 @@ void c_plot_data::save_axis(c_device::e_axis axis) {
   std::copy_n(now.window, 2, sysvar<float>(variable, "WINDOW"));
 }
 
-// The place of the texts around a window goes with it to another one.
+// The place of the texts around a window goes with it to another one, as far as the surface reaches. Without a plot
+// since SET_PLOT it is that around a window with the usual margins, in characters as large as the texts then are.
 static void move_texts(c_device& device, c_device::e_axis axis, const double* window) {
   auto& texts = device.m_texts;
   const bool is_x = axis == c_device::AXIS_X;
-  const double usual[][2] = {{0.09, 0.97}, {0.08, 0.96}};
+  const double drawn = device.m_margin_part * *sysvar<int32_t>("D", is_x ? "X_CH_SIZE" : "Y_CH_SIZE");
+  const double character = std::max(is_x ? 0.0093 : 0.0195, drawn / (is_x ? device.m_x_size : device.m_y_size));
+  const double usual[] = {(is_x ? 10 : 4) * character, 1 - (is_x ? 3 : 2) * character};
   const double* const now = device.m_window[axis];
-  const double* const from = now[0] == 0 && now[1] == 1 ? usual[axis] : now;  // without a plot since SET_PLOT
+  const double* const from = now[0] == 0 && now[1] == 1 ? usual : now;
   const double low = window[0] - from[0], high = window[1] - from[1];
-  (is_x ? texts.left : texts.bottom) += low;
-  (is_x ? texts.right : texts.top) += high;
+  double &first = is_x ? texts.left : texts.bottom, &last = is_x ? texts.right : texts.top;
+  first += low;
+  last += high;
   texts.middle[axis] += (low + high) / 2;
+  if (!device.cuts_at_edge()) return;
+  const s_page_part part = device.page_part(axis);
+  const auto surface = std::minmax({-part.start / part.size, (1 - part.start) / part.size});
+  first = std::max(first, surface.first);
+  last = std::min(last, surface.second);
 }
 
 // Those of the last plot stay as they are, to the last bit. Others, which the program has put back, count on the whole
