@@ -131,7 +131,7 @@ public:
   virtual void begin_settings(bool /*names_file*/, bool /*gives_size*/) {}
   virtual void param(e_key key, c_data* value);  // one keyword of DEVICE; the base answers what is alike everywhere
 
-  virtual bool is_outdated() const { return false; }  // DEVICE wants another page than that which is drawn on
+  virtual bool wants_other_page() const { return false; }  // than that which is drawn on: DEVICE has changed it
   virtual void erase(int color, e_erase mode) = 0;
   virtual void line_dev(double x0, double y0, double x1, double y1) = 0;
   virtual void fill_dev(const double* x, const double* y) = 0;  // four corners, in the fill colour

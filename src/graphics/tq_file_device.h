@@ -16,13 +16,14 @@ public:
   void begin_settings(bool names_file, bool gives_size) override;
   void param(e_key key, c_data* value) override;
   void erase(int color, e_erase mode) override;
-  bool is_outdated() const override { return m_is_resized && !m_is_blank; }
+  bool wants_other_page() const override { return is_outdated() && next() != m_page; }
 
 protected:
   struct s_page {
     bool is_landscape = false, is_encapsulated = false;
     double size[2] = {7, 5}, offset[2] = {0.75, 5};  // across and up
     bool is_placed[2] = {false, false};              // by the program, which gives the offset
+    bool operator==(const s_page&) const = default;
   };
 
   c_file_device(const char* name, int units_per_inch, unsigned line_width);
@@ -69,6 +70,8 @@ protected:
 
   s_page page() const;  // in inches: the one that DEVICE has given, else that which is drawn on
   bool is_blank() const { return m_is_blank; }
+  // DEVICE has given the next page, be it like that which is drawn on.
+  bool is_outdated() const { return m_is_resized && !m_is_blank; }
 
   const int m_units_per_inch;
   s_page m_page;         // that is in the file, in inches

@@ -436,7 +436,7 @@ void c_plot_call::take_page() {
   if (n > INT32_MAX) throw c_error(err_range);
   const bool begins = multi[0] < 1;
   if (begins) multi[0] = n > 1 ? int(n) : 0;
-  plot.m_erase = begins && (m_erase || device.is_outdated());
+  plot.m_erase = begins && (m_erase || device.wants_other_page());
   plot.m_erase_region = !begins && m_erase;
   std::copy_n(multi, 5, plot.m_multi);
   if (n > 1) --multi[0];
