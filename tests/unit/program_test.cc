@@ -371,6 +371,18 @@ TEST_F(program, daemon_in_the_foreground) {
                 "spawn, 'kill -TERM $PPID'\n");
     EXPECT_EQ(read_file(folder / "data"), "text\n");
     fs::remove(folder / "data");
+
+    // What a job has written is in its file while it waits for a slave that hangs.
+    write("job.pro", begin + "s->execute, 'spawn, \"echo $PPID >pid; mv pid slave; kill -STOP $PPID\"'\n"
+                             "while not file_test('slave') do wait, 0.01\nopenw, 1, 'own' & printf, 1, 'text'\n");
+    const pid_t job = start({"job.pro"}, {}, "/dev/null", "job.out", "job.err");
+    while (read_file(folder / "own").empty() && t_clock::now() < deadline) usleep(10000);
+    EXPECT_EQ(read_file(folder / "own"), "text\n");
+    kill(job, SIGKILL);
+    kill(std::stoi(read_file(folder / "slave")), SIGKILL);
+    finish(job);
+    for (const char* const file : {"own", "slave"}) fs::remove(folder / file);
+
     kill(daemon, SIGINT);
     EXPECT_EQ(finish(daemon), 128 + SIGINT);
   }
