@@ -147,6 +147,11 @@ private:
   s_box m_reach = m_pixels;  // lines along an axis lie beside it by rounding
 };
 
+// A character that margins are counted in, across or up, as a part of the surface; and those of a common window, whose
+// margins have room for the texts.
+double margin_character(const c_device& device, c_device::e_axis axis);
+constexpr double common_character[] = {0.0094, 0.0195};
+
 class c_plot_data {
 public:
   c_device* m_device = nullptr;  // drawn on

@@ -613,8 +613,7 @@ void c_plot_data::save_axis(c_device::e_axis axis) {
 static void move_texts(c_device& device, c_device::e_axis axis, const double* window) {
   auto& texts = device.m_texts;
   const bool is_x = axis == c_device::AXIS_X;
-  const double drawn = device.m_margin_part * *sysvar<int32_t>("D", is_x ? "X_CH_SIZE" : "Y_CH_SIZE");
-  const double character = std::max(is_x ? 0.0093 : 0.0195, drawn / (is_x ? device.m_x_size : device.m_y_size));
+  const double character = std::max(common_character[axis], margin_character(device, axis));
   const double usual[] = {(is_x ? 10 : 4) * character, 1 - (is_x ? 3 : 2) * character};
   const double* const now = device.m_window[axis];
   const double* const from = now[0] == 0 && now[1] == 1 ? usual : now;

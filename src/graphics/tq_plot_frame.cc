@@ -8,14 +8,20 @@
 
 namespace tq {
 
+double margin_character(const c_device& device, c_device::e_axis axis) {
+  const bool is_x = axis == c_device::AXIS_X;
+  return device.m_margin_part * *sysvar<int32_t>("D", is_x ? "X_CH_SIZE" : "Y_CH_SIZE") /
+         (is_x ? device.m_x_size : device.m_y_size);
+}
+
 // The characters that margins are counted in, and the margins, all as parts of the surface.
 struct s_margins {
   double char_width, char_height;
   double left, bottom, right, top;
 
   explicit s_margins(const c_plot_data& plot)
-      : char_width(plot.m_device->m_margin_part * *sysvar<int32_t>("D", "X_CH_SIZE") / plot.m_device->m_x_size),
-        char_height(plot.m_device->m_margin_part * *sysvar<int32_t>("D", "Y_CH_SIZE") / plot.m_device->m_y_size),
+      : char_width(margin_character(*plot.m_device, c_device::AXIS_X)),
+        char_height(margin_character(*plot.m_device, c_device::AXIS_Y)),
         left(char_width * plot.m_xmargin[0]),
         bottom(char_height * plot.m_ymargin[0]),
         right(char_width * plot.m_xmargin[1]),
@@ -79,8 +85,8 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   // How much larger than theirs the smallest letters are that one can read, by width and height of the surface.
   const double least_width = device.m_legible / (0.01255 * across * device.m_x_size);
   const double least_height = device.m_legible / (0.015 * up * device.m_y_size);
-  constexpr double enough_width = 0.0094, enough_height = 0.0195;  // characters of a common window
-  const double x_room = std::min(1., enough_width / m.char_width), y_room = std::min(1., enough_height / m.char_height);
+  const double x_room = std::min(1., common_character[0] / m.char_width);
+  const double y_room = std::min(1., common_character[1] / m.char_height);
   const double x = keep_legible(region, m.left, m.right, least_width, x_room, is_position);
   const double y = keep_legible(region + 2, m.bottom, m.top, least_height, y_room, is_position);
   const double more_x = std::max(0., x * x_room - 1), more_y = std::max(0., y * y_room - 1);  // margins than there are
