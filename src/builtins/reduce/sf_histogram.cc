@@ -26,14 +26,15 @@ struct s_bins {
   T min, max;
   t_size size;
   int32_t n;
+  int32_t n_above = 0;  // those at the end that begin above the maximum, which count nothing
 
-  // The last interval holds the maximum, also where the size is cut or rounded.
+  // An interval holds the maximum, also where the size is cut or rounded.
   void set_size(int32_t wanted) {
     const t_wide range = t_wide(max) - t_wide(min);
     t_wide step = wanted > 1 ? range / t_wide(wanted - 1) : range + 1;
     if (is_whole ? range < 0 : step <= 0) throw c_error(err_range, "MAX must be above MIN");
     if (step * t_wide(wanted) <= range) {
-      if constexpr (is_whole) ++step;
+      if constexpr (is_whole) n_above = wanted - 1 - int32_t(range / ++step);
       else step = std::nextafter(step, std::numeric_limits<T>::infinity());
     }
     size = t_size(step);
@@ -52,7 +53,7 @@ struct s_bins {
     if constexpr (is_whole) {
       if (v < min) return none;
       const t_size k = size ? (t_size(v) - t_size(min)) / size : 0;
-      return k < t_size(n) ? uint32_t(k) : none;
+      return k < t_size(n - n_above) ? uint32_t(k) : none;
     } else {
       // No array has 2^30 intervals. Without jumps, the compiler can treat several elements at once.
       const T distance = v - min;
