@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdlib>
 #include <mutex>
@@ -39,7 +40,7 @@ static_assert(sizeof(s_header) == align);
 constexpr size_t overhead = sizeof(s_header) + 2 * sizeof(uint32_t) + align;
 
 struct s_counters {
-  int64_t current = 0, high = 0, allocs = 0, frees = 0;
+  std::atomic<int64_t> current = 0, high = 0, allocs = 0, frees = 0;
 };
 s_counters counters;
 
@@ -133,7 +134,7 @@ private:
   std::mutex m_mutex;           // for what is kept
   std::vector<s_range> m_kept;  // oldest first
   size_t m_kept_size = 0;
-  size_t m_unasked = 0;  // bytes taken since the machine was last asked
+  std::atomic<size_t> m_unasked = 0;  // bytes taken since the machine was last asked
   const size_t m_limit = size_t(sysconf(_SC_PHYS_PAGES)) * page / 16;
 };
 
@@ -160,7 +161,7 @@ s_header* try_block(size_t size) {
   h->seal();
   ++counters.allocs;
   counters.current += int64_t(size + overhead);
-  counters.high = std::max(counters.high, counters.current);
+  counters.high = std::max<int64_t>(counters.high, counters.current);
   return h;
 }
 
@@ -329,7 +330,7 @@ void c_util::get_info(int64_t& curr, int64_t& high, int64_t& allocs, int64_t& fr
   high = counters.high;
   allocs = counters.allocs;
   frees = counters.frees;
-  counters.high = counters.current;
+  counters.high = curr;
 }
 
 void* c_auto_mem_base::alloc(size_t n) {

@@ -7,7 +7,8 @@
 namespace tq {
 
 // The allocator of all element storage. Blocks are aligned to 32 bytes, carry guard words that are tested when
-// they are released (error 31), and are counted for MEMORY. Not cleared. Interpreter thread only.
+// they are released (error 31), and are counted for MEMORY. Not cleared. Interpreter thread only, but for alloc32 and
+// what it gives, which workers may use.
 // Where memory is exhausted the request fails with an error and the session lives on.
 class c_util {
 public:

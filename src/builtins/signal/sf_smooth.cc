@@ -249,7 +249,9 @@ template <class W>
 void c_smooth<W>::join_along(int32_t x_begin, int32_t x_end, int32_t y_begin, int32_t y_end) {
   const int32_t nx = m_box.nx, width = m_box.wy, h = width / 2;
   const auto row = [&](int32_t y) { return m_from + int64_t(std::clamp(y, 0, m_box.ny - 1)) * nx; };
-  std::vector<W> ends(size_t(nx) * std::min(width, y_end - y_begin)), next(nx), columns(size_t(nx) * rows);
+  c_auto_mem<1> memory;  // keeps its pages from block to block
+  W* const ends = static_cast<W*>(memory.alloc(size_t(nx) * std::min(width, y_end - y_begin) * sizeof(W)));
+  std::vector<W> next(nx), columns(size_t(nx) * rows);
   for (int32_t y = y_begin; y < y_end; ++y) {
     const int32_t k = (y - y_begin) % width, r = (y - y_begin) % rows;
     if (!k) {
