@@ -17,7 +17,12 @@ void sf_hdf_ishdf(const s_arg& a) { a.result->set_i2(int16_t(Hishdf(name_arg(a, 
 
 void sf_hdf_sd_idtoref(const s_arg& a) { a.result->set_i4(SDidtoref(c_hdf4::id_arg(a))); }
 
-void sf_hdf_sd_iscoordvar(const s_arg& a) { a.result->set_i4(SDiscoordvar(c_hdf4::id_arg(a))); }
+void sf_hdf_sd_iscoordvar(const s_arg& a) {
+  const int32 id = c_hdf4::id_arg(a);
+  int32 rank = FAIL, type, n_attributes;
+  SDgetinfo(id, nullptr, &rank, nullptr, &type, &n_attributes);
+  a.result->set_i4(rank ? SDiscoordvar(id) : 0);  // without dimensions it would end the session
+}
 
 void sf_hdf_sd_nametoindex(const s_arg& a) {
   const int32 id = c_hdf4::id_arg(a);
