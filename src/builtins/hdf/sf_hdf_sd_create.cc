@@ -31,7 +31,7 @@ void sf_hdf_sd_create(const s_arg& a) {
   for (int32 i = 0; i < int32(dims.size()); ++i) {
     const int32 dimension = c_hdf4::check(SDgetdimid(set, i));
     const s_hdf_dimension known(dimension);
-    if (known.type || known.n_attributes) c_hdf4::keep_dimension(dimension);  // those of another one
+    if (known.type || known.n_attributes) c_hdf4::name_dimension(dimension);  // those of another one
   }
   a.result->set_i4(set);
 }

@@ -57,9 +57,9 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   c_hdf4::check(SDsetdimval_comp(id, a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);
-  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::name_dimension(id, c_hdf4::new_name(name));
-  const char* const unit = c_hdf4::text_key(a, key::k_unit);
   c_data* const scale = a.key(key::k_scale);
+  if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::rename_dimension(id, c_hdf4::new_name(name), scale);
+  const char* const unit = c_hdf4::text_key(a, key::k_unit);
   if (scale) {
     const int position = s_arg::key_pos(key::k_scale);
     scale->check_array(position);
@@ -67,7 +67,7 @@ void sp_hdf_sd_dimset(const s_arg& a) {
     scale->check_ndim(1, position);
   }
   if (scale || label || unit || format) c_hdf4::keep_dimension(id);
-  if (scale) c_hdf4::check(SDsetdimscale(id, scale->nelem(), c_hdf4::hdftype(scale->type), scale->data()));
+  if (scale) c_hdf4::set_scale(id, scale);
   if (label || unit || format) c_hdf4::check(SDsetdimstrs(id, label, unit, format));
 }
 

@@ -193,9 +193,13 @@ bool c_hdf4::is_written(const std::string& name) {
 }
 
 // The ids of all that belongs to one file have the same upper bits.
+std::vector<c_hdf4::s_open>::iterator c_hdf4::file_of(int32 id) {
+  return std::ranges::find_if(ms_valids, [&](const s_open& open) { return open.id >> 20 == id >> 20; });
+}
+
 bool c_hdf4::may_change(int32 id) {
-  return std::ranges::none_of(ms_valids,
-                              [&](const s_open& open) { return open.id >> 20 == id >> 20 && !open.n_writers; });
+  const auto open = file_of(id);
+  return open == ms_valids.end() || open->n_writers;
 }
 
 // The library takes changes of files that are only read without a word, and loses them.
@@ -215,20 +219,39 @@ static std::set<std::string> dimensions_in(int32 file) {
   return names;
 }
 
+// The data set that holds the scale of a dimension, whose name other sets can have, too.
+static int32 scale_set(int32 file, const std::string& name) {
+  int32 n_sets = 0, n_attributes = 0;
+  c_hdf4::check(SDfileinfo(file, &n_sets, &n_attributes));
+  for (int32 i = 0; i < n_sets; ++i) {
+    const s_hdf_set set(c_hdf4::check(SDselect(file, i)));
+    if (set.name == name && set.dims.size() == 1 && SDiscoordvar(set.id)) return set.id;
+  }
+  return FAIL;
+}
+
 // The scale, texts and attributes of a dimension, which the library leaves behind with its old name.
 class c_dimension_data {
 public:
-  c_dimension_data(int32 file, int32 id) {
+  c_dimension_data(int32 file, int32 id, bool gets_scale) {
     const s_hdf_dimension dimension(id);
+    int result = SUCCEED;
     if (dimension.type && dimension.size) {
       add("", dimension.type, dimension.size);
-      c_hdf4::check(SDgetdimscale(id, m_items[0].values.data()));
-    } else if (dimension.type) {  // one that grows: its scale is a data set, which tells how far
-      s_hdf_set scale(c_hdf4::check(SDselect(file, SDnametoindex(file, dimension.name.c_str()))));
-      if (int32 start = 0; scale.dims.size() == 1) {
-        add("", scale.type, scale.dims[0]);
-        c_hdf4::check(SDreaddata(scale.id, &start, nullptr, scale.dims.data(), m_items[0].values.data()));
-      }
+      result = SDgetdimscale(id, m_items[0].values.data());
+    } else if (dimension.type && !gets_scale) {
+      // One that grows: its scale is a data set, which tells how far. A shorter scale would leave the rest of this one,
+      // and the library goes on counting the values of a longer one that it has replaced.
+      const s_hdf_set scale(c_hdf4::check(scale_set(file, dimension.name)));
+      int32 start = 0, compressed = 0, size = 0;
+      c_hdf4::check(SDgetdatasize(scale.id, &compressed, &size));
+      int32 count = std::min(scale.dims[0], size / c_data::ms_types[c_hdf4::storage(scale.type)].size);
+      add("", scale.type, count);
+      result = SDreaddata(scale.id, &start, nullptr, &count, m_items[0].values.data());
+    }
+    if (result == FAIL) {  // what was found by this name belongs to a dimension of another size
+      m_items.clear();
+      return;
     }
     for (int32 i = 0; i < dimension.n_attributes; ++i) {
       const s_hdf_attribute attribute(id, i);
@@ -258,24 +281,37 @@ private:
 };
 
 void c_hdf4::name_dimension(int32 id, std::string name) {
-  s_open& open = *std::ranges::find_if(ms_valids, [&](const s_open& o) { return o.id >> 20 == id >> 20; });
+  s_open& open = *file_of(id);
   if (open.dimensions.empty()) open.dimensions = dimensions_in(open.id);
   for (int i = 0; name.empty(); ++i) {
     const std::string next = "dimension" + std::to_string(i);
     if (!open.dimensions.contains(next) && SDnametoindex(open.id, next.c_str()) == FAIL) name = next;
   }
-  const c_dimension_data data(open.id, id);
   check(SDsetdimname(id, name.c_str()));
   open.dimensions.insert(name);
+}
+
+void c_hdf4::rename_dimension(int32 id, const std::string& name, bool gets_scale) {
+  const c_dimension_data data(file_of(id)->id, id, gets_scale);
+  name_dimension(id, name);
   const s_hdf_dimension named(id);
   if (!named.type && !named.n_attributes) data.put(id);
+}
+
+void c_hdf4::set_scale(int32 id, c_data* scale) {
+  const s_hdf_dimension old(id);
+  if (old.type && c_data::ms_types[scale->type].size > c_data::ms_types[storage(old.type)].size) {
+    comp_info how = {};  // the library makes room for larger values only where it was told how to compress them
+    SDsetcompress(scale_set(file_of(id)->id, old.name), COMP_CODE_NONE, &how);
+  }
+  check(SDsetdimscale(id, scale->nelem(), hdftype(scale->type), scale->data()));
 }
 
 void c_hdf4::keep_dimension(int32 id) {
   char name[name_room] = {};
   int32 size, type, n_attributes;
   if (SDdiminfo(id, name, &size, &type, &n_attributes) == FAIL) return;
-  if (std::string(name).starts_with("fakeDim")) name_dimension(id);
+  if (std::string(name).starts_with("fakeDim")) rename_dimension(id);
 }
 
 // At the end of the process: what the library still holds must reach the files.

@@ -42,6 +42,7 @@ TQ_LATE(hdf_library, SDfileinfo);
 TQ_LATE(hdf_library, SDfindattr);
 TQ_LATE(hdf_library, SDgetchunkinfo);
 TQ_LATE(hdf_library, SDgetcomptype);
+TQ_LATE(hdf_library, SDgetdatasize);
 TQ_LATE(hdf_library, SDgetdatastrs);
 TQ_LATE(hdf_library, SDgetdimid);
 TQ_LATE(hdf_library, SDgetdimscale);
@@ -122,7 +123,9 @@ public:
   // The library finds the scale, texts and attributes of a dimension by its name. Those without one are called fakeDim
   // and a number, which it counts anew when it writes the file: what gets any of these needs a name that stays.
   static void name_dimension(int32 id, std::string name = {});  // by default one that is free
-  static void keep_dimension(int32 id);                         // names it if it has no name; other ids will do
+  static void rename_dimension(int32 id, const std::string& name = {}, bool gets_scale = false);  // takes these along
+  static void keep_dimension(int32 id);  // names it if it has no name; other ids will do
+  static void set_scale(int32 id, c_data* scale);
 
 private:
   struct s_open {
@@ -136,6 +139,7 @@ private:
   static bool is_ended(const s_open& open);
   [[noreturn]] static void report_loss();
   static std::vector<s_open>::iterator find_id(int32 id);
+  static std::vector<s_open>::iterator file_of(int32 id);  // which may be that of a data set or a dimension
   static void close_all();
   static std::vector<s_open> ms_valids;
 };
