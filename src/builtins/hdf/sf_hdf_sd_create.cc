@@ -56,14 +56,14 @@ void sp_hdf_sd_setcompress(const s_arg& a) {
     case COMP_CODE_DEFLATE: how.deflate.level = effort; break;
     default: throw c_error(err_hdf, "invalid compression type");
   }
-  c_hdf4::check(SDsetcompress(id, comp_coder_t(code), &how));
+  c_hdf4::check(SDsetcompress(c_hdf4::check_writing(id), comp_coder_t(code), &how));
 }
 
 void sp_hdf_sd_setextfile(const s_arg& a) {
   a.args[0]->check_scalar(s_arg::pos(0));
   const std::string& name = name_arg(a, 1);
   const char* const file = c_hdf4::new_name(name, MAX_PATH_LEN);
-  c_hdf4::check(SDsetexternalfile(int_arg(a, 0), file, int_key(a, k_offset, 0)));
+  c_hdf4::check(SDsetexternalfile(c_hdf4::check_writing(int_arg(a, 0)), file, int_key(a, k_offset, 0)));
 }
 
 }  // namespace tq

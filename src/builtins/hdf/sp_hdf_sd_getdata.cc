@@ -143,7 +143,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   c_section section(a, set.dims, count);
   section.read_keys();
   if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
-  c_hdf4::check_writing(id);
+  c_hdf4::check_writing(id, true);
   prepare_writing(id, section);
   warn_of_lost_numbers(a, values.value(), c_hdf4::storage(set.type));
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));

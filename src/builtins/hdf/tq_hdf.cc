@@ -202,9 +202,13 @@ bool c_hdf4::may_change(int32 id) {
   return open == ms_valids.end() || open->n_writers;
 }
 
-// The library takes changes of files that are only read without a word, and loses them.
-int32 c_hdf4::check_writing(int32 id) {
+// The library takes all changes without a word. It loses those of files that are only read, and destroys netCDF files
+// when more than their values changes.
+int32 c_hdf4::check_writing(int32 id, bool only_values) {
   if (!may_change(id)) throw c_error(err_hdf, HEstring(DFE_DENIED));
+  const auto open = file_of(id);
+  if (!only_values && open != ms_valids.end() && !Hishdf(open->path.c_str()))
+    throw c_error(err_hdf, "only values of a netCDF file can be changed here, all else after NCDF_OPEN");
   return id;
 }
 
