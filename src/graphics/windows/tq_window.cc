@@ -115,10 +115,15 @@ void c_window::let_user_resize() {
   m_view->size_range(std::min(m_view->w(), least_width), std::min(m_view->h(), least_height));
 }
 
+// Where the program gives another size, the picture stays as large as it was drawn.
 void c_window::place(int x, int y, int xsize, int ysize) {
   m_view->resize(x, y, xsize, ysize);
   let_user_resize();
-  resize_image(xsize, ysize);
+  std::unique_ptr<c_canvas> resized = make_image(xsize, ysize);
+  const c_canvas& drawn = m_drawn && !shown_image().is_drawn_on ? *m_drawn : *image;
+  resized->copy(drawn, 0, 0, std::min(xsize, drawn.width()), std::min(ysize, drawn.height()), 0, 0);
+  image = std::move(resized);
+  show_changes();
 }
 
 void c_window::stack(bool on_top) {
