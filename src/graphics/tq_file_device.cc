@@ -68,6 +68,7 @@ void c_file_device::fini() {
 
 void c_file_device::start_page() {
   if (!m_unit.is_open()) open_file();
+  if (m_is_metric && m_page == next()) m_keeps_size = m_keeps_offset = true;
   m_is_blank = m_is_resized = false;
   ++m_page_count;
   begin_page();
@@ -115,7 +116,7 @@ void c_file_device::forget_file() {
 // A file that is open keeps its page.
 void c_file_device::set_defaults(int char_width, int char_height) {
   m_next = s_page();
-  m_is_metric = m_is_resized = false;
+  m_is_metric = m_keeps_size = m_keeps_offset = false;
   s_defaults d;
   d.char_width = char_width;
   d.char_height = char_height;
@@ -151,12 +152,16 @@ void c_file_device::encapsulate(bool is_encapsulated) {
   resize();
 }
 
-// The stored numbers are in the new unit from now on, but for a size that the call changes: its other side stays as
-// long as it is.
+// The stored numbers are in the new unit from now on. Those in centimetres that a page was begun with stay as long as
+// they are, and so does the other side of a size that the call changes.
 void c_file_device::declare_unit(bool is_metric) {
-  if (m_gives_size && is_metric != m_is_metric)
-    for (double& size : m_next.size) size *= is_metric ? 2.54 : 1 / 2.54;
+  if (is_metric == m_is_metric) return;
   m_is_metric = is_metric;
+  const double unit = is_metric ? 1 / 2.54 : 2.54;  // the new one, in old ones
+  for (const int side : {0, 1}) {
+    if (m_keeps_size || m_gives_size) m_next.size[side] /= unit;
+    if (m_keeps_offset) m_next.offset[side] /= unit;
+  }
 }
 
 void c_file_device::param(e_key key, c_data* value) {
@@ -170,6 +175,7 @@ void c_file_device::param(e_key key, c_data* value) {
     const double v = number();
     const bool is_good = v > 0 && v < largest_size;
     m_next.size[side] = is_good ? v : s_page().size[side];
+    m_keeps_size = false;
     resize();
     if (!is_good) throw c_error(err_range);
   };
@@ -177,6 +183,7 @@ void c_file_device::param(e_key key, c_data* value) {
     const double v = number();
     if (!(std::abs(v) < largest_size)) throw c_error(err_range);
     m_next.offset[side] = v;
+    m_keeps_offset = false;
     m_next.is_placed[side] = true;
     resize();
   };

@@ -90,6 +90,7 @@ private:
   const unsigned m_line_width;
   s_page m_next;              // as DEVICE has given it
   bool m_is_metric = false;   // the unit of m_next: centimetres, else inches
+  bool m_keeps_size = false, m_keeps_offset = false;  // when the unit changes
   bool m_gives_size = false;  // the call of DEVICE that is being carried out
   bool m_is_resized = false;  // m_next is newer than the last page that was begun
   bool m_is_named = false;    // by DEVICE, since something was drawn
