@@ -63,7 +63,9 @@ void prepare_blas(double work) {
     static const bool can_start = can_start_threads();
     if (!can_start) n = 1;
   }
-  if (n != omp_get_max_threads()) openblas_set_num_threads(n);
+  if (n == omp_get_max_threads()) return;
+  omp_set_num_threads(n);  // newer versions of BLAS go by this number alone
+  openblas_set_num_threads(n);
 }
 
 bool may_share_blas() { return most_threads > 1 && can_map(buffer_size * size_t(pool_threads())); }
