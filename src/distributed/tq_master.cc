@@ -147,11 +147,10 @@ void c_master::remove_slave(unsigned id, double patience) {
   print_reports();
 }
 
-// All are told before the first one is waited for, and have the same time. After a signal that is short: its sender may
-// kill the session soon, whose own files are still open. What has been written to these is in them before the wait.
+// All are told before the first one is waited for, and have the same time.
 void c_master::reset() {
   using clock = std::chrono::steady_clock;
-  const auto end = clock::now() + std::chrono::seconds(c_signal::ending ? 5 : c_socket::patience);
+  const auto end = clock::now() + std::chrono::seconds(c_socket::patience);
   for (const auto& slave : m_slaves) {
     try {
       const c_dtq_turn turn(*m_helper, *slave);
@@ -160,7 +159,6 @@ void c_master::reset() {
     } catch (const c_error&) {
     }
   }
-  for (int lun = 1; !m_slaves.empty() && lun <= c_session::max_lun; ++lun) m_session->get_file_unit(lun)->refresh();
   while (!m_slaves.empty()) {
     const double left = std::chrono::duration<double>(end - clock::now()).count();
     remove_slave(m_slaves.back()->id, std::max(left, 1.0));

@@ -23,8 +23,8 @@ c_session::c_session() {
 }
 
 c_session::~c_session() {
-  reset();
   for (const auto close : at_end) close();
+  reset();
   distributed.reset();
   try {
     out->write();
@@ -55,12 +55,12 @@ void c_session::exit() {
   std::exit(status);
 }
 
-// Closes the user's units. What can't be written any more is reported, and the others are closed all the same.
+// Closes the user's units but for a running journal. What can't be written any more is reported, and the others are
+// closed all the same.
 void c_session::close_files() {
-  c_file_unit::ms_journal = nullptr;
   for (int lun = 1; lun <= max_lun; ++lun) {
     c_file_unit* unit = get_file_unit(lun);
-    if (!unit->is_open()) continue;
+    if (!unit->is_open() || unit == c_file_unit::ms_journal) continue;
     try {
       unit->close();
     } catch (const c_error& error) {
@@ -70,13 +70,12 @@ void c_session::close_files() {
   }
 }
 
-// The output files of the devices are finished first, in the same way.
+// Finishes the output files of the devices, in the same way.
 void c_session::close_graphics() {
   graphics->close([&](const std::string& message) {
     ms_has_failed = true;
     print_error(message);
   });
-  graphics.reset();
 }
 
 template <class T>
@@ -86,12 +85,17 @@ static void delete_all(T& objects) {
 }
 
 // Releases all that the session holds but the command line, the compiler with its inputs, the standard units and the
-// directory stack. What others see comes first, files last. Values go before the structures that describe them, and
-// routines before the libraries they are in.
+// directory stack. All files are whole before slaves are waited for, as one may hang until the process is killed; the
+// journal stays open for what they report. Values go before the structures that describe them, and routines before the
+// libraries they are in.
 void c_session::reset() {
-  distributed->reset();
   close_graphics();
   close_files();
+  err->refresh();  // with --output, it is a file too
+  distributed->reset();
+  c_file_unit::ms_journal = nullptr;
+  close_files();
+  graphics.reset();
   delete machine;
   machine = nullptr;
   delete main_module;

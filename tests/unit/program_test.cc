@@ -351,7 +351,7 @@ TEST(signals, end_at_once_when_asked_again) {
 }
 
 // What its slaves print can be seen, and they work on where it can't be written any more. Their files are whole after a
-// signal that ends their master.
+// signal that ends their master, and the journal tells which one is not.
 TEST_F(program, daemon_in_the_foreground) {
   for (const std::string out : {"daemon.out", "/dev/full"}) {
     fs::remove(folder / "log");
@@ -367,21 +367,29 @@ TEST_F(program, daemon_in_the_foreground) {
     EXPECT_EQ(run({}, begin + "s->execute, 'print, 1+2 & x = 9' & dtq_join, s, /all & print, s->getvar('x')\n").out,
               "       9\n\n");
     run({}, begin +
-                "s->execute, 'openw, 1, \"data\" & printf, 1, \"text\"' & dtq_join, s, /all\n"
+                "journal, 'journal.pro'\n"
+                "s->execute, 'openw, 1, \"data\" & printf, 1, \"text\" & openw, 2, \"none/x\"' & dtq_join, s, /all\n"
                 "spawn, 'kill -TERM $PPID'\n");
     EXPECT_EQ(read_file(folder / "data"), "text\n");
+    EXPECT_NE(read_file(folder / "journal.pro").find("none/x (for a slave)\n"), std::string::npos);
     fs::remove(folder / "data");
 
-    // What a job has written is in its file while it waits for a slave that hangs.
+    // A job's own files are whole while it waits for a slave that hangs. The log is the last to get its text.
     write("job.pro", begin + "s->execute, 'spawn, \"echo $PPID >pid; mv pid slave; kill -STOP $PPID\"'\n"
-                             "while not file_test('slave') do wait, 0.01\nopenw, 1, 'own' & printf, 1, 'text'\n");
-    const pid_t job = start({"job.pro"}, {}, "/dev/null", "job.out", "job.err");
-    while (read_file(folder / "own").empty() && t_clock::now() < deadline) usleep(10000);
-    EXPECT_EQ(read_file(folder / "own"), "text\n");
+                             "while not file_test('slave') do wait, 0.01\n"
+                             "h = hdf_sd_start('own.hdf', /create) & hdf_sd_attrset, h, 'a', 7\n"
+                             "set_plot, 'pdf' & plot, [0, 1] & print, 'shown'\n"
+                             "openw, 1, 'own', /compress & printf, 1, 'text'\n");
+    const pid_t job = start({"--output=job.log", "job.pro"}, {}, "/dev/null", "job.out", "job.err");
+    while (read_file(folder / "job.log").empty() && t_clock::now() < deadline) usleep(10000);
     kill(job, SIGKILL);
     kill(std::stoi(read_file(folder / "slave")), SIGKILL);
-    finish(job);
-    for (const char* const file : {"own", "slave"}) fs::remove(folder / file);
+    EXPECT_EQ(finish(job), -1);  // it was still waiting
+    EXPECT_NE(read_file(folder / "job.log").find("shown\n"), std::string::npos);
+    EXPECT_TRUE(read_file(folder / "tq.pdf").ends_with("%%EOF\n"));
+    EXPECT_EQ(run({}, "hdf_sd_attrinfo, hdf_sd_start('own.hdf'), 0, data=x & print, x\n"
+                      "openr, 1, 'own', /compress & t = '' & readf, 1, t & print, t\n").out, "       7\ntext\n\n");
+    for (const char* const file : {"own", "own.hdf", "tq.pdf", "job.log", "slave"}) fs::remove(folder / file);
 
     kill(daemon, SIGINT);
     EXPECT_EQ(finish(daemon), 128 + SIGINT);
