@@ -59,7 +59,7 @@ public:
   }
   int64_t size() override {
     struct stat info;
-    if (!m_seekable || fstat(m_fd, &info) != 0) return 0;
+    if (!m_seekable || fstat(m_fd, &info) != 0 || !S_ISREG(info.st_mode)) return 0;
     return is_writing() ? std::max<int64_t>(info.st_size, position()) : info.st_size;
   }
   bool truncate() override {

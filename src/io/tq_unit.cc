@@ -298,7 +298,7 @@ void c_file_unit::check_write() const {
 
 // The console has no one to tell of a failure but itself.
 void c_file_unit::put_raw(const char* text, size_t n) {
-  if (n) drop_line();
+  if (n && m->is_outdated()) drop_line();
   if (m->io->write(text, n) < n && number > 0) throw failure(err_write_error);
 }
 

@@ -31,6 +31,8 @@ struct c_file_unit::s_stream {
   void reset();
   size_t remaining() const { return line.size() - at; }
   bool goes_on() const;
+  // Whether a write leaves nothing to read on of the line. What a device has answered stays.
+  bool is_outdated() const { return !line.empty() && io->size() > 0; }
   bool is_blank_rest() const { return std::all_of(line.begin() + at, line.end(), is_blank); }
 };
 

@@ -8,7 +8,7 @@ namespace tq {
 void c_file_unit::writeu(const void* data, int64_t n) {
   byte_count = 0;
   check_write();
-  if (n > 0) drop_line();
+  if (n > 0 && m->is_outdated()) drop_line();
   byte_count = m->io->write(data, n);
   if (byte_count < n) throw failure(err_write_error);
   settle();
