@@ -96,9 +96,10 @@ void c_file_unit::read_field(T& v, c_format* format) {
   const int64_t left = m->at && (is_text || is_column)
                            ? int64_t(m->remaining())
                            : get_read_pos(&text, is_rest || is_answer ? any_char : non_blank);
-  if (item->width > left) throw failure(err_read_error, "end of the line");
+  const bool is_enter = is_answer && !m->at && m->is_blank_rest();  // a text, too, however short
+  if (item->width > left && !is_enter) throw failure(err_read_error, "end of the line");
   // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
-  int64_t n = item->width > 0 ? item->width : left;
+  int64_t n = item->width > 0 ? std::min<int64_t>(item->width, left) : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
   int used = 0;
   const std::string field(text, n);
@@ -106,7 +107,7 @@ void c_file_unit::read_field(T& v, c_format* format) {
   if constexpr (std::is_arithmetic_v<T>)
     if (v == T() && is_word(field)) c_cvt_util::ms_is_cut = true;
   if (is_rest) drop_line();
-  else adv_read_pos(used ? used : left);
+  else adv_read_pos(used ? std::min<int64_t>(used, left) : left);
 }
 
 // ---- all values ----

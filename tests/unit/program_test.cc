@@ -456,8 +456,9 @@ TEST_F(terminal, history_outlives_its_window) {
 TEST_F(program, data_between_statements) {
   const s_result r = run({}, "a = 0 & read, a\n\n; b\n5 6\nprint, a, get_kbrd()\nkread, a\nx\nread, 'value', a\n7\n"
                              "s = strarr(3) & read, s\n\n  \n;c\nprint, a, '[' + s + ']'\n"
+                             "c = 'x' & read, 'code', c, format='(A3)'\n\nprint, '[' + c + ']'\n"
                              "copy_lun, 0, -1, /lines, /eof\n\n; the rest");
-  EXPECT_EQ(r.out, "       5k\n       7 [] [  ] [;c]\n\n; the rest\n\n");
+  EXPECT_EQ(r.out, "       5k\n       7 [] [  ] [;c]\n[]\n\n; the rest\n\n");
   EXPECT_NE(r.err.find("invalid conversion: x"), std::string::npos) << r.err;
 }
 
