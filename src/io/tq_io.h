@@ -40,6 +40,7 @@ public:
   int64_t get_pos();
   int64_t get_size();
   int eof();
+  bool goes_on() const;  // EOF finds another value in the line that is being read
   void flush();
   void refresh();
 

@@ -226,7 +226,7 @@ int c_file_unit::eof() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   switch (m->kind) {
     case file_read: case file_update: case gzip_read: case string_read: {
-      if (m->goes_on()) return 0;
+      if (goes_on()) return 0;
       const bool end = m->io->at_end();
       check_transfer();
       return end;
@@ -234,6 +234,8 @@ int c_file_unit::eof() {
     default: return 0;
   }
 }
+
+bool c_file_unit::goes_on() const { return m->goes_on(); }
 
 void c_file_unit::truncate_file() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);

@@ -26,6 +26,8 @@ struct s_amount {
 // Moves n lines or bytes of `from` to `to`, if there is one. Only the end of the input ends /EOF without an error.
 void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
   int64_t& done = from.transfer_count;
+  // What EOF still counts of the last line may be dropped as if it were a line.
+  const bool has_rest = amount.by_lines && amount.n == 1 && from.goes_on();
   bool at_end = false;
   if (amount.by_lines) {
     std::string line;
@@ -45,7 +47,7 @@ void move(c_file_unit& from, c_file_unit* to, const s_amount& amount) {
       at_end = got < want;
     }
   }
-  if (at_end && !amount.to_end) from.fail_at_end();
+  if (at_end && !amount.to_end && !has_rest) from.fail_at_end();
 }
 
 }  // namespace
