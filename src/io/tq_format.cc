@@ -243,6 +243,7 @@ void c_format::start() {
   if (m_items->empty()) refuse("empty format");
   for (s_fmt_code& item : *m_items) item.count = 0;
   m_at = -1;
+  started_over = false;
 }
 
 s_fmt_code* c_format::next(e_revert mode) {
@@ -261,7 +262,7 @@ s_fmt_code* c_format::next(e_revert mode) {
       if (mode == no_revert) return nullptr;
       m_at = restart();
       clear_from(m_at);
-      reverted = true;
+      reverted = started_over = true;
     }
     s_fmt_code& item = items[m_at];
     if (item.code == f::fmt_open) {

@@ -20,6 +20,7 @@ public:
   static bool is_data(const s_fmt_code& item) { return item.code <= s_fmt_code::fmt_a; }
 
   bool reverted = false;  // the last call of next() started over
+  bool started_over = false;  // one of the calls since start() did
   bool has_data = false;
   bool repeats_data = false;  // starting over leads to an item for data
   bool has_dollar = false;

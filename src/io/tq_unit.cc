@@ -71,6 +71,8 @@ void c_file_unit::s_stream::reset() {
   at = 0;
   last_read = c_data::UNDEFINED;
   widest = c_data::BYTE;
+  record = 0;
+  is_done = false;
   held = 0;
   keeps_width = false;
   lost = false;

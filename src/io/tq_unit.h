@@ -22,11 +22,16 @@ struct c_file_unit::s_stream {
   c_stream* io = nullptr;  // one of these, or standard input
   std::string line;    // being consumed by reads, from `at` on
   size_t at = 0;
-  c_data::e_type last_read = c_data::UNDEFINED;  // the last value's type, where the last read found all its values
+  // The last value's type, where the last read found all its values. Under a format the first one's, if it is a number.
+  c_data::e_type last_read = c_data::UNDEFINED;
   c_data::e_type widest = c_data::BYTE;  // type of number read so far: integers, then real ones, then complex ones
+  size_t record = 0;   // characters that another record needs in the line: the fixed widths that the last read took
+  bool is_done = false;  // a format that starts over, so that each line holds one record, has come to its end
   int held = 0;        // s_hold
   bool keeps_width = false;
   bool lost = false;   // output failed where nobody could be told
+
+  static constexpr size_t whole_line = size_t(1) << 62;  // a record that begins a new line
 
   void reset();
   size_t remaining() const { return line.size() - at; }

@@ -65,11 +65,13 @@ s_fmt_code* c_file_unit::next_read_item(c_format* format, e_space mode) {
   const auto pass_over = [&](size_t n) {
     if (m->line.empty()) read_line(m->line, 1, mode);
     adv_read_pos(int64_t(n));
+    m->record += n;
     is_begun = true;
   };
   const auto end_line = [&] {
     if (!is_begun) read_line(m->line, 1, mode);
     drop_line();
+    m->record = s_stream::whole_line;
     is_begun = false;
   };
   for (; item && !c_format::is_data(*item); item = format->next(c_format::no_revert)) switch (item->code) {
@@ -98,6 +100,7 @@ void c_file_unit::read_field(T& v, c_format* format) {
                            : get_read_pos(&text, is_rest || is_answer ? any_char : non_blank);
   const bool is_enter = is_answer && !m->at && m->is_blank_rest();  // a text, too, however short
   if (item->width > left && !is_enter) throw failure(err_read_error, "end of the line");
+  m->record += std::max(item->width, 0);
   // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
   int64_t n = item->width > 0 ? std::min<int64_t>(item->width, left) : left;
   if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
@@ -113,9 +116,9 @@ void c_file_unit::read_field(T& v, c_format* format) {
 // ---- all values ----
 
 // Whether the next read finds a value in the line where the last one has stopped. A remark behind numbers is none, nor
-// is what has been refused.
+// is what has been refused, nor what is too short for another record of a format.
 bool c_file_unit::s_stream::goes_on() const {
-  if (last_read == c_data::UNDEFINED) return false;
+  if (last_read == c_data::UNDEFINED || remaining() < record) return false;
   if (last_read == c_data::STRING) return !is_blank_rest();
   const char* const text = line.data() + at;
   const auto begins_with = [&](auto number) {
@@ -129,11 +132,14 @@ bool c_file_unit::s_stream::goes_on() const {
 void c_file_unit::read(int n, c_data** values, c_format* format) {
   check_read();
   // What an earlier statement has left of a line counts if there is more than blanks.
-  if (m->at && m->is_blank_rest()) drop_line();
+  if (m->at && (m->is_blank_rest() || (format && m->is_done))) drop_line();
   m->last_read = c_data::UNDEFINED;
-  c_data::e_type last = c_data::UNDEFINED;
+  m->record = 0;
+  m->is_done = false;
+  c_data::e_type first = c_data::UNDEFINED, last = c_data::UNDEFINED;
   if (format) format->start();
   const auto read_run = [&](c_data::e_type type, void* elements, int count) {
+    if (first == c_data::UNDEFINED) first = type;
     last = type;
     if (type < c_data::STRING && !c_data::ms_types[type].is_integer) m->widest = std::max(m->widest, type);
     with_type(type, [&](auto element) {
@@ -160,12 +166,15 @@ void c_file_unit::read(int n, c_data** values, c_format* format) {
       if (e.flags & c_data_s11n::last) break;
     }
   }
-  m->last_read = last;
+  m->last_read = format ? std::min(first, last) : last;
   if (!format) return;
+  if (format->started_over) m->record = s_stream::whole_line;
   // Behind the last value only "/" counts: the next statement then begins with a new line.
   s_fmt_code* item;
   while ((item = format->next(c_format::no_revert)) && !c_format::is_data(*item) && item->code != s_fmt_code::fmt_colon)
     if (item->code == s_fmt_code::fmt_slash) drop_line();
+  while (item && !c_format::is_data(*item)) item = format->next(c_format::no_revert);
+  m->is_done = format->started_over && !item;
 }
 
 }  // namespace tq
