@@ -260,8 +260,12 @@ int c_plot_axis::fit_ticks() {
       step = step_of(best);
       fit();
     }
-  // With a name for each tick there are no more of these: they divide the range that the axis has without them.
-  if (m_has_all_names && last - first > m_ticks) {
+  // With a name for each tick there are no more of these: they divide the range that the axis has without them. If all
+  // names are blank, range and ticks stay, and no tick has a label.
+  const auto is_blank = [](const std::string& s) { return !s.empty() && s.find_first_not_of(' ') == std::string::npos; };
+  if (m_has_all_names && std::all_of(m_tickname, m_tickname + m_ticks + 1, is_blank)) {
+    std::fill(std::begin(m_tickname), std::end(m_tickname), " ");
+  } else if (m_has_all_names && last - first > m_ticks) {
     if (!m_log) s_step_choice(d).tidy(m_min, m_max);
     divide(m_min, m_max);
     widen(m_max - m_min);
