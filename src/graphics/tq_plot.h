@@ -53,6 +53,7 @@ public:
   int m_gridstyle = 0;  // line style of major marks and grid lines
   int m_ticks = 0;      // wanted number of intervals, 0 automatic; after init number of tick values - 1
   double m_tickv[max_ticks] = {};
+  bool m_has_tickv = false;                // the program has given them, also a single one
   std::string m_tickname[max_ticks];       // empty: the formatted value; a blank: none
   bool m_has_all_names = false;            // one for each end of the wanted intervals, which are then exactly so many
   std::string m_tickformat[max_formats];   // only the first is used
@@ -68,13 +69,12 @@ public:
   std::string m_title;
   c_device* m_device = nullptr;
 
-  static bool has_values(int ticks, const double* tickv) { return ticks >= 1 && tickv[0] != tickv[1]; }
   void set_ticks(int ticks, int minor, double ticklen, const double* tickv, const std::string* tickname,
                  const std::string* tickformat);
   void init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, e_limits limits, double min,
             double max, const std::string& title);
   void save_range(bool is_plots) const;  // into CRANGE of !X, !Y or !Z, as that of the plot or only of this axis
-  void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values
+  void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values, or nothing
   // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
   // A zn from 0 on replaces the normal z.
   void draw(double a, double b, double zn) const;

@@ -88,8 +88,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   if (!std::isfinite(min) || !std::isfinite(max) || (log && !(min > 0 && max > 0)))
     throw limits_error(axis, log, min, max);
   if (m_ticks >= max_ticks) throw c_error(err_range);
-  const bool has_ticks = has_values(m_ticks, m_tickv);
-  if (log && (limits == of_plot || (limits == wanted && has_ticks && style & exact))) {
+  if (log && (limits == of_plot || (limits == wanted && m_has_tickv && style & exact))) {
     min = std::log10(min);
     max = std::log10(max);
   } else if (log) {
@@ -101,7 +100,8 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_min = min;
   m_max = max;
   int minor = 0;
-  if (m_ticks >= 1) minor = has_ticks ? take_ticks() : fit_ticks();
+  if (m_has_tickv) minor = take_ticks();
+  else if (m_ticks >= 1) minor = fit_ticks();
   else minor = log ? choose_decades() : choose_ticks();
   if (m_log && !minor) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
@@ -113,7 +113,8 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
 void c_plot_axis::save_range(bool is_plots) const { g_session->graphics->keep_range(m_xyz, m_range, is_plots); }
 
 // The program has given the ticks. The axis covers them and its limits, but exact ones stay, and ticks beyond them are
-// left out. Beside a plot, ticks that don't fit to it are another scale, from the first to the last of them.
+// left out. Beside a plot, ticks that don't fit to it are another scale, from the first to the last of them; a single
+// one makes none.
 int c_plot_axis::take_ticks() {
   const double *first = m_tickv, *end = first + m_ticks + 1;
   const auto [min, max] = std::minmax_element(first, end);
@@ -124,7 +125,7 @@ int c_plot_axis::take_ticks() {
   const auto is_beyond = [&](double v) { return v < low - slack || v > high + slack; };
   const auto place = [this](double v) { return m_log ? std::log10(v) : v; };
   const double ends[] = {m_log ? decade(*min, false) : *min, m_log ? decade(*max, true) : *max};
-  if (m_limits == of_plot && (is_beyond(place(*min)) || is_beyond(place(*max)))) {
+  if (m_limits == of_plot && m_ticks >= 1 && (is_beyond(place(*min)) || is_beyond(place(*max)))) {
     m_min = ends[0];
     m_max = ends[1];
   } else if (m_limits != of_data && m_style & exact) {
@@ -139,6 +140,7 @@ int c_plot_axis::take_ticks() {
     const bool falls = m_min > m_max;
     m_min = falls ? std::max(high, ends[1]) : std::min(low, ends[0]);
     m_max = falls ? std::min(low, ends[0]) : std::max(high, ends[1]);
+    if (m_min == m_max) m_max += std::max(1., std::abs(m_max) * 1e-6);  // one tick, where all data are
   }
   return -1;
 }
@@ -290,7 +292,7 @@ void c_plot_axis::widen(double d) {
 }
 
 void c_plot_axis::get_ticks(c_data* out) const {
-  if (m_ticks < 0) throw c_error(err_array_size, 0, m_ticks + 1);
+  if (m_ticks < 0) return;
   out->create_vector(c_data::DOUBLE, m_ticks + 1, c_data::no_zero);
   std::copy_n(m_tickv, m_ticks + 1, out->elems<double>());
 }

@@ -14,7 +14,7 @@ static void set_range(c_plot_call& call, c_device::e_axis axis, const c_data& v,
   double* const range = call.range[axis];
   find_range(v, call.is_log[axis], range);
   for (int i = 0; i < 2; ++i) range[i] = std::isfinite(range[i]) ? range[i] : 0;
-  if (call.has_tick_values(axis)) return;
+  if (call.has_tick_range(axis)) return;
   if (range[0] == range[1]) range[1] = range[0] + std::max(1., std::abs(range[0]) * 1e-6);
   if (from_zero && range[0] > 0 && !call.is_log[axis]) range[0] = 0;
 }

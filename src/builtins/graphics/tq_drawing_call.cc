@@ -310,8 +310,11 @@ void c_plot_call::read_axis(int axis, int style) {
   double size;
   if (keys.read_first("charsize", size) && size) r.charsize = size;
   if (keys.read_first(letter + "charsize", size) && size) r.charsize *= size;
-  if (keys.read_list(letter + "tickv", r.tickv, c_plot_axis::max_ticks))
-    r.ticks = std::min(r.ticks, keys.get(letter + "tickv")->nelem() - 1);
+  const c_data* const tickv = keys.get(letter + "tickv");
+  keys.read_list(letter + "tickv", r.tickv, c_plot_axis::max_ticks);
+  const bool is_one_tick = tickv && tickv->is_array() && tickv->nelem() == 1;  // [0] is; a plain 0 means none
+  r.has_tickv = r.ticks >= 1 && (is_one_tick || r.tickv[0] != r.tickv[1]);
+  if (tickv && r.has_tickv) r.ticks = std::min(r.ticks, tickv->nelem() - 1);
   r.names = c_plot_axis::max_ticks;
   while (r.names > 0 && r.tickname[r.names - 1].empty()) --r.names;
   if (keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks))
@@ -391,8 +394,8 @@ void c_plot_call::read_keywords(int x_style, int y_style, int z_style) {
   keys.read_first("title", m_title);
 }
 
-bool c_plot_call::has_tick_values(c_device::e_axis axis) const {
-  return c_plot_axis::has_values(m_axes[axis].ticks, m_axes[axis].tickv);
+bool c_plot_call::has_tick_range(c_device::e_axis axis) const {
+  return m_axes[axis].has_tickv && m_axes[axis].ticks >= 1;
 }
 
 // X or Y of a grid: a value for each column or row, or one for each point.
@@ -469,6 +472,7 @@ void c_plot_call::prepare(c_plot_axis& to, c_device::e_axis axis, int log, c_plo
                           const double* ends) {
   const s_axis_request& r = m_axes[axis];
   to.set_ticks(r.ticks, r.minor, r.ticklen, r.tickv, r.tickname, r.tickformat);
+  to.m_has_tickv = r.has_tickv;
   to.m_has_all_names = r.names == r.ticks + 1;
   to.m_charsize = r.charsize;
   to.m_label_size = 0.015 * r.charsize;

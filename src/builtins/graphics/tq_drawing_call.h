@@ -104,7 +104,7 @@ public:
 
   // The shared keywords with their system variables; the styles are the ones for axes without [XYZ]STYLE.
   void read_keywords(int x_style, int y_style, int z_style);
-  bool has_tick_values(c_device::e_axis axis) const;
+  bool has_tick_range(c_device::e_axis axis) const;  // two given ticks or more
   // Z, or Z, X and Y: the arguments of CONTOUR, SURFACE and SHADE_SURF, into m_x, m_y, m_z and m_n_args.
   void read_grid();
   // Chooses the plot's place on the page of !P.MULTI, prepares the axes, and fills the plot state.
@@ -115,6 +115,7 @@ public:
 private:
   struct s_axis_request {
     int ticks, minor, style, gridstyle = 0, names;
+    bool has_tickv;
     double ticklen, charsize;
     double tickv[c_plot_axis::max_ticks];
     std::string tickname[c_plot_axis::max_ticks], tickformat[c_plot_axis::max_formats];
