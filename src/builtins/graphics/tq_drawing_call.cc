@@ -315,10 +315,10 @@ void c_plot_call::read_axis(int axis, int style) {
   const bool is_one_tick = tickv && tickv->is_array() && tickv->nelem() == 1;  // [0] is; a plain 0 means none
   r.has_tickv = r.ticks >= 1 && (is_one_tick || r.tickv[0] != r.tickv[1]);
   if (tickv && r.has_tickv) r.ticks = std::min(r.ticks, tickv->nelem() - 1);
+  const bool has_names = keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks);
   r.names = c_plot_axis::max_ticks;
   while (r.names > 0 && r.tickname[r.names - 1].empty()) --r.names;
-  if (keys.read_list(letter + "tickname", r.tickname, c_plot_axis::max_ticks))
-    r.names = keys.get(letter + "tickname")->nelem();
+  if (has_names && r.names > 0) r.names = keys.get(letter + "tickname")->nelem();
   keys.read_list(letter + "tickformat", r.tickformat, c_plot_axis::max_formats);
   keys.read(letter + "style", r.style, 0, 31);
   keys.read(letter + "gridstyle", r.gridstyle, 0, n_line_styles - 1);
