@@ -9,6 +9,7 @@
 
 #include "core/tq_util.h"
 #include "distributed/tq_distributed.h"
+#include "io/tq_file_copy.h"
 #include "io/tq_io.h"
 #include "io/tq_stream.h"
 #include "session/tq_input_scope.h"
@@ -186,6 +187,16 @@ static bool is_variable(c_machine* machine, const std::string& name) {
          machine->variable(frame, address)->flags != c_data::UNDEF;
 }
 
+// Whether a routine that is running comes from this file.
+static bool runs_from(const c_machine* machine, const std::string& file) {
+  const std::string path = c_file_copy::full_name(file);
+  for (int i = 0; i < machine->n_frames(); ++i) {
+    const c_exec* const exec = machine->frame(i).exec;
+    if (exec->kind == c_exec::kind_routine && exec->file_path == path) return true;
+  }
+  return false;
+}
+
 bool c_session::is_quiet() {
   const c_data* quiet = get_sysvar("QUIET_RESOLVE");
   return quiet->is_defined() && c_data::key_set(quiet);
@@ -201,13 +212,11 @@ void c_session::resolve_name(const std::string& name, int kind, int whole_file, 
 
   std::string file = lower(name);
   if (const size_t colons = file.find("::"); colons != std::string::npos) file.replace(colons, 2, "__");
-  const bool is_other = is_function ? has_pro_code(routine) : has_fun_code(routine);
   const bool is_running = machine->n_frames() > 0;
   const std::string found = file_find(file, not_fatal, "");
-  // Compiled for nothing, the file would end its other routine of this name, which may be running.
-  const auto is_in_file = [&](const char* kind_word) { return routines_in(found, kind_word).count(routine) > 0; };
-  const bool is_missing = is_running && is_other && !found.empty() && is_in_file(is_function ? "PRO" : "FUNCTION") &&
-                          !is_in_file(is_function ? "FUNCTION" : "PRO");
+  // Compiled for nothing, the file would end its routines that are running.
+  const bool is_missing = !found.empty() && !has_code() && runs_from(machine, found) &&
+                          !routines_in(found, is_function ? "FUNCTION" : "PRO").count(routine);
   if (!found.empty() && !is_missing) {
     const c_input_scope scope(compiler, found, c_compiler::routine_file);
     if (whole_file) compiler->compile();
