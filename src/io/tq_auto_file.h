@@ -17,9 +17,7 @@ public:
       : m_name(name),
         m_copy(name, *mode == 'w' ? c_file_copy::to_write : c_file_copy::to_read),
         file(fopen(m_copy.path().c_str(), mode)) {
-    if (file) return;
-    if (*mode == 'r') throw c_error(err_file_not_found2, name);
-    throw c_error(err_can_not_open, name + " (" + std::strerror(errno) + ")");
+    if (!file) throw c_error(err_file_not_found2, *mode == 'r' ? name : name + " (" + std::strerror(errno) + ")");
   }
   ~c_auto_file() {
     if (file) fclose(file);

@@ -3,6 +3,7 @@
 
 #include "builtins/io/tq_files.h"
 #include "io/tq_io.h"
+#include "io/tq_stream.h"
 
 namespace tq {
 
@@ -17,6 +18,9 @@ static int64_t count_lines(const std::string& name, c_file_unit::e_mode mode) {
   return n;
 }
 
+// ON_IOERROR leaves errors of this kind alone: its label may lead back to the call.
+static c_error missing(const std::string& name) { return c_error(err_message, "can not open file: " + name); }
+
 void sf_file_lines(const s_arg& a) {
   const bool as_is = a.key_set(k_noexpand_path);
   const c_data* names = a.args[0];
@@ -24,10 +28,13 @@ void sf_file_lines(const s_arg& a) {
   std::vector<std::string> files;
   for (const std::string& pattern : patterns) {
     std::vector<std::string> found = find_files({pattern}, as_is);
-    if (found.empty()) found = c_glob(pattern, c_glob::no_magic).results;  // a missing file, which can't be opened
+    if (found.empty()) {  // a slave's master may still have the file
+      found = c_glob(pattern, c_glob::no_magic).results;
+      if (!found.empty() && !c_stream::open_file(pattern, c_stream::for_reading, false)) throw missing(pattern);
+    }
     std::ranges::move(found, std::back_inserter(files));
   }
-  if (files.empty()) throw c_error(err_can_not_open, patterns[0]);
+  if (files.empty()) throw missing(patterns[0]);
 
   const int32_t n = int32_t(files.size());
   c_data counted;
