@@ -49,7 +49,7 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   const int holds = fast_relation(opcode, l, r);
   if (holds >= 0) return holds;
   if ((opcode == op_eq || opcode == op_ne) && are_texts(l, r)) return differ(l, r) == (opcode == op_ne);
-  const int array = l->is_array() ? 1 : 2;  // in case that one of them is
+  const int array = l->is_array() ? 1 : r->is_array() ? 2 : 0;  // known to be one, in case that the result is
   c_data* result = &temporaries[0];
   const t_binary compare = relations[opcode - op_eq];
   (machine->*compare)(left, right, result);
@@ -57,7 +57,7 @@ bool c_machine::s_state::compared(int opcode, c_data* left, c_data* right) {
   const int32_t n = result->nelem();
   const bool first = *result->elems<uint8_t>();
   result->reset();
-  if (n != 1) throw c_error(err_scalar_required, array);
+  if (n != 1) throw array ? c_error(err_scalar_required, array) : c_error(err_scalar_required, "(expr)");
   return first;
 }
 
