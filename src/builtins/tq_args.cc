@@ -32,7 +32,7 @@ void check_args(const s_arg& a) {
 
 // The compiler marks them in the call, those from number 31 on together.
 void check_target(const s_arg& a, int i) {
-  if (a.call && a.call[4].word1 >> std::min(i, 31) & 1) throw c_error(err_named_variable);
+  if (a.call && a.call[4].word1 >> std::min(i, 31) & 1) c_machine::refuse_part();
 }
 
 int32_t int_arg(const s_arg& a, int i) { return int_of(a.args[i], s_arg::pos(i)); }

@@ -57,15 +57,19 @@ c_machine::s_state::~s_state() {
 
 c_data* c_machine::operand(const arch::t_rcode& unit) const { return m->cell(unit); }
 
+void c_machine::refuse_part() {
+  throw c_error(err_named_variable, "an element or a field can't take the result, a variable of its own can");
+}
+
 void c_machine::check_output(const c_data* output) {
   s_state* const m = g_session->machine->m;
   const arch::t_rcode* const block = m->depth ? m->levels[m->depth - 1].block : nullptr;
   if (!block || output->segment != c_data::seg_temp) return;
   const s_call_block b{block};
   for (int i = 0; i < b.n_args(); ++i)
-    if (b.is_part(i) && m->cell(b.arg(i)) == output) throw c_error(err_named_variable);
+    if (b.is_part(i) && m->cell(b.arg(i)) == output) refuse_part();
   for (int i = 0; i < b.n_keys(); ++i)
-    if (b.is_part_key(i) && m->cell(b.key_value(i)) == output) throw c_error(err_named_variable);
+    if (b.is_part_key(i) && m->cell(b.key_value(i)) == output) refuse_part();
 }
 
 c_data* c_machine::un_ref(const s_data_ref& r) {

@@ -155,6 +155,7 @@ public:
   // Refuses an argument or keyword of the running built-in routine that was written as an element or a field, for one
   // that takes a result: it comes as a value, and the result would be lost.
   static void check_output(const c_data* key);
+  [[noreturn]] static void refuse_part();  // the error for those that are known to be written so
   // Name of a value for messages: of its variable, or a placeholder such as <expr>.
   std::string get_data_name(const c_data* v, int mode, const c_exec* exec);
   std::string get_arg_name(int position);  // of an operand of the current instruction
