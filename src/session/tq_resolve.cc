@@ -187,12 +187,14 @@ static bool is_variable(c_machine* machine, const std::string& name) {
          machine->variable(frame, address)->flags != c_data::UNDEF;
 }
 
-// Whether a routine that is running comes from this file.
+// Whether a routine that is running comes from this file, be it through a link. A slave can only compare the names.
 static bool runs_from(const c_machine* machine, const std::string& file) {
   const std::string path = c_file_copy::full_name(file);
   for (int i = 0; i < machine->n_frames(); ++i) {
     const c_exec* const exec = machine->frame(i).exec;
-    if (exec->kind == c_exec::kind_routine && exec->file_path == path) return true;
+    std::error_code none;
+    const bool is_same = exec->file_path == path || fs::equivalent(exec->file_path, path, none);
+    if (exec->kind == c_exec::kind_routine && is_same) return true;
   }
   return false;
 }
