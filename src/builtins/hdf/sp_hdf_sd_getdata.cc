@@ -106,6 +106,23 @@ static void prepare_writing(int32 id, const c_section& section) {
   c_hdf4::check(SDendaccess(id));  // or it would go on as for reading; the id stays valid
 }
 
+// A plain set takes its whole room with the first value, one that no file could hold as much as is written of it. What
+// compressed data and chunks will need nobody knows.
+static void check_room(const s_hdf_set& set) {
+  int64_t size = c_data::ms_types[c_hdf4::storage(set.type)].size;
+  for (const int32 extent : set.dims)
+    if (size <= INT32_MAX) size *= extent;
+  if (c_hdf4::has_room(set.id, size)) return;
+  const bool is_plain = coder_of(set.id) == COMP_CODE_NONE && !has_chunks(set.id);
+  int32 compressed = 0, stored = 0;
+  if (is_plain) SDgetdatasize(set.id, &compressed, &stored);
+  c_hdf4::check(SDendaccess(set.id));  // or the library would write to the wrong place after these questions
+  const int64_t more = is_plain ? size - stored : 0;
+  if (is_plain && (!more || size > INT32_MAX)) return;
+  if (!c_hdf4::has_room(set.id, more))
+    throw c_error(err_hdf, "the file would grow beyond 2 GB, the most that HDF4 files hold");
+}
+
 void sp_hdf_sd_getdata(const s_arg& a) {
   check_target(a, 1);
   const s_hdf_set set(c_hdf4::id_arg(a));
@@ -145,6 +162,7 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
   c_hdf4::check_writing(id, true);
   prepare_writing(id, section);
+  check_room(set);
   warn_of_lost_numbers(a, values.value(), c_hdf4::storage(set.type));
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
 }

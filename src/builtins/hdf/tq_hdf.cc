@@ -212,6 +212,18 @@ int32 c_hdf4::check_writing(int32 id, bool only_values) {
   return id;
 }
 
+// HDF4 files that grow beyond 2 GB are lost. The library needs some of that for what it writes at the end. A name may
+// lead to another file by now, or to none.
+bool c_hdf4::has_room(int32 id, int64_t size) {
+  constexpr int64_t most = INT32_MAX - (16 << 20);
+  const auto open = file_of(id);
+  if (open == ms_valids.end()) return true;
+  std::error_code error;
+  const auto present = std::filesystem::file_size(open->path, error);
+  return error || int64_t(present) + size <= most || open->file != s_file_identity(open->path) ||
+         !Hishdf(open->path.c_str());
+}
+
 static std::set<std::string> dimensions_in(int32 file) {
   std::set<std::string> names;
   int32 n_sets = 0, n_attributes = 0;

@@ -119,6 +119,7 @@ public:
   static bool is_written(const std::string& name);  // so that it is not yet whole on the disk
   static bool may_change(int32 id);                 // a file, a data set or a dimension
   static int32 check_writing(int32 id, bool only_values = false);  // the same, when it is to be changed
+  static bool has_room(int32 id, int64_t size);  // so many bytes more, in the file of a data set
 
   // The library finds the scale, texts and attributes of a dimension by its name. Those without one are called fakeDim
   // and a number, which it counts anew when it writes the file: what gets any of these needs a name that stays.
