@@ -54,7 +54,10 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   for (int i = 0; i < a.n_keys; ++i) any = any || a.key(i);
   if (!any) return;
   c_hdf4::check_writing(id);
-  c_hdf4::check(SDsetdimval_comp(id, a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
+  // In the older form the library writes a number for each element, and all of them again with every later change.
+  constexpr int32 most_old = 4096;
+  const bool is_new = a.key_set(key::k_bw_incomp) || s_hdf_dimension(id).size > most_old;
+  c_hdf4::check(SDsetdimval_comp(id, is_new ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);
   c_data* const scale = a.key(key::k_scale);
