@@ -44,14 +44,15 @@ c_generator::s_loop c_generator::begin_for(const std::string& name, s_operand& s
   s_loop loop{};
   loop.has_step = step;
   loop.variable = operand(m_exec->add_var(name));
-  loop.limit = new_temp();
+  // Nothing else ever uses the limit and the step: a CATCH may lead back into a loop that has ended.
+  loop.limit = {m_temps++, arch::kind_temporary};
   loop.top = new_label();
   loop.next = new_label();
   loop.end = new_label();
   const t_pcode first = value(start), last = value(limit);
   const t_pcode end = number(loop.end);
   if (step) {
-    loop.step = new_temp();
+    loop.step = {m_temps++, arch::kind_temporary};
     const t_pcode by = value(*step);
     emit(op_for_init_step, {first, loop.variable, last, loop.limit, by, loop.step, end, end});
     release(by);
@@ -69,8 +70,6 @@ void c_generator::end_for(const s_loop& loop) {
   place(loop.next);
   if (loop.has_step) emit(op_for_next_step, {loop.variable, loop.limit, loop.step, {}, number(loop.top)});
   else emit(op_for_next, {loop.variable, loop.limit, number(loop.top)});
-  if (loop.has_step) release(loop.step);
-  release(loop.limit);
   place(loop.end);
   end_block();
 }

@@ -244,7 +244,8 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       c_data *v = CELL(2), *limit = CELL(3);
       // Before the step, which .CONTINUE would do again.
       if (c_signal::sigint) interrupt();
-      if (form(v) == scalar_of(c_data::LONG) && v->value.i4 < limit->value.i4) ++v->value.i4;
+      constexpr auto plain = scalar_of(c_data::LONG);
+      if (form(v) == plain && form(limit) == plain && v->value.i4 < limit->value.i4) ++v->value.i4;
       else if (!for_next(pc)) NEXT(5);
       NEXT(int(pc[4].word0));
     }

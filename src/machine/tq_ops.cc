@@ -454,17 +454,22 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
   });
-  if (!runs) return false;
+  if (!runs) {
+    last->reset();
+    return false;
+  }
   loops.push() = {index(), variable, pc, variable->access};
   variable->access |= c_data::FIXED_TYPE | c_data::FIXED_SIZE;
   return true;
 }
 
-// Steps the variable. Where the next value would not fit the type the loop ends.
+// Steps the variable. Where the next value would not fit the type the loop ends. One that has ended has no limit, and
+// stays ended, whatever has happened to its variable.
 bool c_machine::s_state::for_next(const t_rcode* pc) {
   const bool with_step = pc->word0 == op_for_next_step;
   c_data* variable = target(cell(pc[2]), 1);
   c_data* last = cell(pc[3]);
+  if (!last->is_defined()) return false;
   c_data* k = with_step ? cell(pc[4]) : nullptr;
   if (variable->flags != c_data::SCALAR || variable->type != last->type) throw c_error(err_invalid_type, 1);
   const bool down = k && k->value.word[1];
@@ -480,8 +485,10 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
     }
     return down ? v >= as<T>(last) : v <= as<T>(last);
   });
-  if (!runs && loops.belongs_to(index()) && loops.back().variable == variable) end_loop();
-  return runs;
+  if (runs) return true;
+  last->reset();
+  if (loops.belongs_to(index()) && loops.back().variable == variable) end_loop();
+  return false;
 }
 
 void c_machine::s_state::end_loop() {
