@@ -26,7 +26,6 @@ c_slave::c_slave(c_session* session, int fd)
       m_helper([this](s_dtq_peer&, const c_dtq_socket::s_header& header) { serve_busy(header); },
                [this](s_dtq_peer&) { end_statement(); }) {
   m_turn.emplace(m_helper, m_master);
-  m_helper.add(&m_master);
   find_progress();
   m_output->number = -1;
   m_output->open(nullptr, c_file_unit::string_write);
@@ -45,6 +44,7 @@ void c_slave::run() {
   if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, 0);
   socket.put_handshake();
   if (!socket.get_handshake()) throw c_error(err_dtq_version);
+  m_helper.add(&m_master);  // which would serve whom we refuse
   socket.most_wait = c_socket::for_long;  // a master may be storing large files; one that has gone is noticed
   while (!m_stop && !socket.is_broken()) {
     try {
