@@ -49,7 +49,7 @@ void c_dtq_socket::check_references(const c_data* value) const {
 void c_dtq_socket::check_definition(unsigned id) const {
   const c_struct_desc* d = struct_of(id);
   if (!is_anonymous(d)) {
-    if (id >= shared_structures) throw c_error(err_heap_not_allowed);
+    if (id >= shared_structures) throw c_error(err_heap_not_allowed, d->name + " is newer than the slave");
     return;
   }
   for (const c_struct_field& field : d->fields)

@@ -39,7 +39,7 @@ void c_master::remove_host(const std::string& name) {
 }
 
 const std::string& c_master::find_host() {
-  if (m_hosts.empty()) throw c_error(err_internal, "no host");
+  if (m_hosts.empty()) throw c_error(err_internal, "no host, HOST or DTQ_HOST required");
   const s_host_data* best = nullptr;
   double least = 0;
   for (const s_host_data& host : m_hosts) {
@@ -220,7 +220,8 @@ void c_master::master_get_var(unsigned id, const std::string& name, c_data* resu
               is_sent = header.value & has_value;
             });
   } catch (c_error& error) {
-    if (error.text.empty()) error.text = name;  // the slave's error is about this variable
+    const char* const or_else = error.code == err_heap_not_allowed ? ", or its structure is newer than the slave" : "";
+    if (error.text.empty()) error.text = name + or_else;  // the slave's error is about this variable
     throw;
   }
   require(is_sent);

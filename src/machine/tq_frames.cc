@@ -45,10 +45,16 @@ inline void bind_argument(c_data* to, c_data* from, bool keep_temporary) {
 
 void c_machine::s_state::bind(c_data* to, c_data* from, bool keep_temporary) { bind_argument(to, from, keep_temporary); }
 
+// Of the n levels, `n_stopped` belong to routines that have stopped.
+[[noreturn]] static void too_many_calls(int n_stopped, int n) {
+  const char* const advice = 2 * n_stopped > n ? ", RETALL ends the stopped ones" : "";
+  throw c_error(err_operation_failed, std::string("too many nested calls") + advice);
+}
+
 __attribute__((always_inline)) inline s_activation* c_machine::s_state::push(c_exec* exec) {
   const size_t n = count();
   if (n >= size_t(max_frames) && exec->cls == c_prog::routine && int(n) >= std::min(start + more_frames, all_frames))
-    throw c_error(err_operation_failed, "too many nested calls");
+    too_many_calls(start, int(n));
   while (frames.size() < n + 2) frames.emplace_back();
   s_activation* a = &frames[n];
   a[1].exec = nullptr;  // cells that it had may get another use: see begin_again
@@ -87,7 +93,7 @@ void c_machine::s_state::push_command(c_exec* exec) {
 __attribute__((always_inline)) inline c_data* c_machine::s_state::take_cells(size_t variables, size_t temporaries) {
   const size_t used = stack_top - stack.data();
   const size_t wanted = used + variables + temporaries;
-  if (wanted > max_stack) throw c_error(err_operation_failed, "too many nested calls");
+  if (wanted > max_stack) too_many_calls(start, count());
   while (stack.size() < wanted) stack.emplace_back();
   c_data* first = stack_top;
   stack_top += variables + temporaries;

@@ -26,8 +26,9 @@ static constexpr struct {
              {c_data::LONG, "LONG"},     {c_data::FLOAT, "FLOAT"}, {c_data::DOUBLE, "DOUBLE"}};
 
 static const auto& type_row(nc_type t) {
-  if (t < NC_NAT || t > NC_DOUBLE) throw c_error(err_netcdf, "unknown type");
-  return types[t];
+  static constexpr const char* others[] = {" ubyte", " ushort", " uint", " int64", " uint64", " string"};
+  if (t >= NC_NAT && t <= NC_DOUBLE) return types[t];
+  throw c_error(err_netcdf, std::string("unknown type") + (t >= NC_UBYTE && t <= NC_STRING ? others[t - NC_UBYTE] : ""));
 }
 
 c_data::e_type c_netcdf::tqtype(nc_type t) { return type_row(t).type; }
