@@ -38,12 +38,12 @@ private:
 };
 
 int c_format_compiler::number() {
-  int n = 0;
+  unsigned n = 0;  // which holds ten times the largest number
   for (; at_digit(); ++m_at) {
-    n = 10 * n + (peek() - '0');
+    n = 10 * n + unsigned(peek() - '0');
     if (n > 268435455) refuse("number too big");
   }
-  return n;
+  return int(n);
 }
 
 // A width or precision, which no second number may follow.
