@@ -469,9 +469,11 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
   const bool with_step = pc->word0 == op_for_next_step;
   c_data* variable = target(cell(pc[2]), 1);
   c_data* last = cell(pc[3]);
-  if (!last->is_defined()) return false;
   c_data* k = with_step ? cell(pc[4]) : nullptr;
-  if (variable->flags != c_data::SCALAR || variable->type != last->type) throw c_error(err_invalid_type, 1);
+  if (variable->flags != c_data::SCALAR || variable->type != last->type) {
+    if (!last->is_defined()) return false;
+    throw c_error(err_invalid_type, 1);
+  }
   const bool down = k && k->value.word[1];
   const bool runs = with_real(variable->type, [&](auto e) {
     using T = decltype(e);
