@@ -44,7 +44,7 @@ void c_slave::run() {
   if (!is_own_peer(socket.fd())) throw c_error(err_dtq_connect, 0, 0);
   socket.put_handshake();
   if (!socket.get_handshake()) throw c_error(err_dtq_version);
-  m_helper.add(&m_master);  // which would serve whom we refuse
+  m_helper.add(&m_master);  // not earlier: it would serve whom we refuse
   socket.most_wait = c_socket::for_long;  // a master may be storing large files; one that has gone is noticed
   while (!m_stop && !socket.is_broken()) {
     try {

@@ -113,9 +113,10 @@ bool c_session::add_module_routine(const s_builtin& row, int module, int first_f
 
 void c_session::dlm_register(const std::string& file, int first_free) {
   std::error_code error;  // a link may lead to itself
-  if (!std::filesystem::exists(file, error)) throw c_error(err_file_not_found2, file);
+  const auto status = std::filesystem::status(file, error);
+  if (!exists(status)) throw c_error(err_file_not_found2, file);
   if (file.size() <= extension.size() || !file.ends_with(extension)) return;
-  if (!std::filesystem::is_regular_file(file, error)) return;  // a pipe would keep us waiting
+  if (!is_regular_file(status)) return;  // a pipe would keep us waiting
   const std::string path = c_osdep::get_abs_path(file);
   const c_description description(path);
   if (description.module.empty()) return;
