@@ -56,12 +56,13 @@ void sp_hdf_sd_dimset(const s_arg& a) {
   c_hdf4::check_writing(id);
   // In the older form the library writes a number for each element, and all of them again with every later change.
   constexpr int32 most_old = 4096;
-  const bool is_new = a.key_set(key::k_bw_incomp) || s_hdf_dimension(id).size > most_old;
-  c_hdf4::check(SDsetdimval_comp(id, is_new ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
+  const bool is_long = s_hdf_dimension(id).size > most_old;
+  c_hdf4::check(SDsetdimval_comp(id, is_long || a.key_set(key::k_bw_incomp) ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
   const char* const format = c_hdf4::text_key(a, key::k_format);
   const char* const label = c_hdf4::text_key(a, key::k_label);
   c_data* const scale = a.key(key::k_scale);
   if (const char* name = c_hdf4::text_key(a, key::k_name)) c_hdf4::rename_dimension(id, c_hdf4::new_name(name), scale);
+  if (is_long) c_hdf4::check(SDsetdimval_comp(id, SD_DIMVAL_BW_INCOMP));  // also where the name is that of an older one
   const char* const unit = c_hdf4::text_key(a, key::k_unit);
   if (scale) {
     const int position = s_arg::key_pos(key::k_scale);

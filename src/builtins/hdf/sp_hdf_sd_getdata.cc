@@ -106,21 +106,20 @@ static void prepare_writing(int32 id, const c_section& section) {
   c_hdf4::check(SDendaccess(id));  // or it would go on as for reading; the id stays valid
 }
 
-// A plain set takes its whole room with the first value, one that no file could hold as much as is written of it. What
-// compressed data and chunks will need nobody knows.
+// A plain set takes its whole room with the first value. What compressed data and chunks will need nobody knows.
 static void check_room(const s_hdf_set& set) {
   int64_t size = c_data::ms_types[c_hdf4::storage(set.type)].size;
   for (const int32 extent : set.dims)
     if (size <= INT32_MAX) size *= extent;
+  if (size > INT32_MAX) size = 0;  // larger than any file, it takes only what is written of it
   if (c_hdf4::has_room(set.id, size)) return;
   const bool is_plain = coder_of(set.id) == COMP_CODE_NONE && !has_chunks(set.id);
   int32 compressed = 0, stored = 0;
   if (is_plain) SDgetdatasize(set.id, &compressed, &stored);
   c_hdf4::check(SDendaccess(set.id));  // or the library would write to the wrong place after these questions
   const int64_t more = is_plain ? size - stored : 0;
-  if (is_plain && (!more || size > INT32_MAX)) return;
-  if (!c_hdf4::has_room(set.id, more))
-    throw c_error(err_hdf, "the file would grow beyond 2 GB, the most that HDF4 files hold");
+  if ((is_plain && more <= 0) || c_hdf4::has_room(set.id, more)) return;
+  throw c_error(err_hdf, "the file would grow beyond 2 GB, the most that HDF4 files hold");
 }
 
 void sp_hdf_sd_getdata(const s_arg& a) {

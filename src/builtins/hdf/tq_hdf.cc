@@ -218,10 +218,9 @@ bool c_hdf4::has_room(int32 id, int64_t size) {
   constexpr int64_t most = INT32_MAX - (16 << 20);
   const auto open = file_of(id);
   if (open == ms_valids.end()) return true;
-  std::error_code error;
-  const auto present = std::filesystem::file_size(open->path, error);
-  return error || int64_t(present) + size <= most || open->file != s_file_identity(open->path) ||
-         !Hishdf(open->path.c_str());
+  struct stat file;
+  return stat(open->path.c_str(), &file) != 0 || file.st_size + size <= most ||
+         open->file != s_file_identity(open->path) || !Hishdf(open->path.c_str());
 }
 
 static std::set<std::string> dimensions_in(int32 file) {

@@ -28,7 +28,8 @@ static constexpr struct {
 static const auto& type_row(nc_type t) {
   static constexpr const char* others[] = {" ubyte", " ushort", " uint", " int64", " uint64", " string"};
   if (t >= NC_NAT && t <= NC_DOUBLE) return types[t];
-  throw c_error(err_netcdf, std::string("unknown type") + (t >= NC_UBYTE && t <= NC_STRING ? others[t - NC_UBYTE] : ""));
+  const bool has_name = t >= NC_UBYTE && t <= NC_STRING;  // others are defined in their file
+  throw c_error(err_netcdf, std::string("unknown type") + (has_name ? others[t - NC_UBYTE] : ""));
 }
 
 c_data::e_type c_netcdf::tqtype(nc_type t) { return type_row(t).type; }
