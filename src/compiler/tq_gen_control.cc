@@ -51,9 +51,6 @@ c_generator::s_loop c_generator::begin_for(const std::string& name, s_operand& s
   loop.end = new_label();
   const t_pcode first = value(start), last = value(limit);
   const t_pcode end = number(loop.end);
-  // Who has left a loop may come back, but not once another one has taken its variable.
-  for (const s_loop& left : m_left)
-    if (left.variable == loop.variable) emit(op_copy, {undefined, left.limit});
   if (step) {
     loop.step = {m_temps++, arch::kind_temporary};
     const t_pcode by = value(*step);
@@ -74,14 +71,12 @@ void c_generator::end_for(const s_loop& loop) {
   if (loop.has_step) emit(op_for_next_step, {loop.variable, loop.limit, loop.step, {}, number(loop.top)});
   else emit(op_for_next, {loop.variable, loop.limit, number(loop.top)});
   place(loop.end);
-  if (m_blocks.back().is_left) m_left.push_back(loop);
   end_block();
 }
 
 void c_generator::leave_block() {
   if (m_blocks.empty()) throw c_error(err_syntax, "illegal break");
-  s_block& block = m_blocks.back();
-  block.is_left = true;
+  const s_block& block = m_blocks.back();
   if (block.is_for) emit(op_for_end, {block.variable, number(block.end)});
   else jump(block.end);
 }
@@ -94,7 +89,6 @@ void c_generator::next_turn() {
 // The machine finds out which loops the jump leaves.
 void c_generator::go_to(const std::string& label) {
   const t_pcode to = number(named_label(label));
-  for (s_block& block : m_blocks) block.is_left = true;
   const bool in_loop = std::any_of(m_blocks.begin(), m_blocks.end(), [](const s_block& b) { return b.is_for; });
   if (in_loop) emit(op_goto, {to, {}});
   else emit(op_jump, {to});

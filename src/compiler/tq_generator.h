@@ -157,7 +157,6 @@ private:
     unsigned end, next;
     bool is_for;
     arch::t_pcode variable;
-    bool is_left = false;  // by BREAK or GOTO
   };
 
   static arch::t_pcode number(size_t n) { return {uint32_t(n), 0}; }
@@ -231,7 +230,6 @@ private:
   std::deque<s_label> m_labels;
   c_symbol_table<unsigned> m_label_names;
   std::vector<s_block> m_blocks;
-  std::vector<s_loop> m_left;  // finished FOR loops that BREAK or GOTO leaves
 };
 
 }  // namespace tq

@@ -255,7 +255,7 @@ c_machine::s_state::e_loop c_machine::s_state::loop(const void** handlers_out) {
       NEXT(int(pc[6].word0));
     }
     OP(op_for_end) {
-      if (loops.belongs_to(index())) end_loop();
+      if (loops.belongs_to(index())) leave_loop();
       JUMP(3);
     }
     OP(op_goto) {

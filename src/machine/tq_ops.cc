@@ -450,6 +450,13 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
                   machine->get_data_name(variable, 0, nullptr) + ", limit " + text_of(last) + end_of(type, last));
   convert(last, type);
   if (variable != start) variable->assign(start);
+  // A loop that was left has ended once another one takes its variable.
+  for (size_t i = left.size(); i-- > 0 && left[i].frame == index();) {
+    if (left[i].variable != variable) continue;
+    if (left[i].init != pc) cell(left[i].init[5])->reset();
+    left[i] = left.back();
+    left.pop();
+  }
   const bool runs = !outside && with_real(type, [&](auto e) {
     using T = decltype(e);
     return down ? !(as<T>(variable) < as<T>(last)) : !(as<T>(variable) > as<T>(last));
@@ -493,6 +500,11 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
   return false;
 }
 
+void c_machine::s_state::leave_loop() {
+  left.push() = loops.back();
+  end_loop();
+}
+
 void c_machine::s_state::end_loop() {
   loops.back().variable->access = loops.back().access;
   loops.pop();
@@ -503,7 +515,7 @@ void c_machine::s_state::leave_loops(const t_rcode* target) {
     const t_rcode* init = loops.back().init;
     const t_rcode* exit = init + int(init[init->word0 == op_for_init ? 6 : 8].word0);
     if (target > init && target < exit) return;
-    end_loop();
+    leave_loop();
   }
 }
 
