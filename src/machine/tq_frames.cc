@@ -216,7 +216,7 @@ inline void drop_cells(c_data* first, const c_data* end) {
 
 void c_machine::s_state::drop_aside(int frame) {
   while (loops.belongs_to(frame)) end_loop();
-  while (left.belongs_to(frame)) left.pop();
+  while (left_loops.belongs_to(frame)) left_loops.pop();
   while (catches.belongs_to(frame)) catches.pop();
   while (refs.belongs_to(frame)) refs.pop();
   drop_destroys(frame);

@@ -451,11 +451,11 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   convert(last, type);
   if (variable != start) variable->assign(start);
   // A loop that was left has ended once another one takes its variable.
-  for (size_t i = left.size(); i-- > 0 && left[i].frame == index();) {
-    if (left[i].variable != variable) continue;
-    if (left[i].init != pc) cell(left[i].init[5])->reset();
-    left[i] = left.back();
-    left.pop();
+  for (size_t i = left_loops.size(); i-- > 0 && left_loops[i].frame == index();) {
+    if (left_loops[i].variable != variable) continue;
+    if (left_loops[i].init != pc) cell(left_loops[i].init[5])->reset();
+    left_loops[i] = left_loops.back();
+    left_loops.pop();
   }
   const bool runs = !outside && with_real(type, [&](auto e) {
     using T = decltype(e);
@@ -478,8 +478,11 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
   c_data* last = cell(pc[3]);
   c_data* k = with_step ? cell(pc[4]) : nullptr;
   if (variable->flags != c_data::SCALAR || variable->type != last->type) {
-    if (!last->is_defined()) return false;
-    throw c_error(err_invalid_type, 1);
+    if (last->is_defined()) throw c_error(err_invalid_type, 1);
+    // It still takes a step, or what fails at the value behind the limit would do so for ever.
+    const bool is_number = variable->flags == c_data::SCALAR && variable->type <= c_data::LONG64;
+    if (is_number) step(variable, nullptr, k && k->value.word[1] ? op_dec : op_inc);
+    return false;
   }
   const bool down = k && k->value.word[1];
   const bool runs = with_real(variable->type, [&](auto e) {
@@ -501,7 +504,7 @@ bool c_machine::s_state::for_next(const t_rcode* pc) {
 }
 
 void c_machine::s_state::leave_loop() {
-  left.push() = loops.back();
+  left_loops.push() = loops.back();
   end_loop();
 }
 

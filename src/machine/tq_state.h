@@ -170,7 +170,7 @@ struct __attribute__((visibility("hidden"))) c_machine::s_state {
   c_data* stack_top;
   unsigned n_aside = 0;
   c_aside<s_loop> loops{n_aside};        // running FOR loops
-  c_aside<s_loop> left{n_aside};         // those that were left before their end, to which a jump may lead back
+  c_aside<s_loop> left_loops{n_aside};   // those that were left before their end, to which a jump may lead back
   c_aside<s_catch> catches{n_aside};     // CATCH points
   c_aside<s_ref_extra> refs{n_aside};    // keywords to hand on
   c_aside<s_destroy> destroys{n_aside};  // objects that OBJ_DESTROY has still to destroy
