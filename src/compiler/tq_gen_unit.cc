@@ -292,10 +292,12 @@ void c_generator::resolve_labels() {
   m_code.swap(code);
 }
 
-// A jump that leads to another one goes where that leads.
+// A jump that leads to another one goes where that leads. The second label of FOR stays: it tells where the loop ends.
 void c_generator::shorten_jumps() {
-  for (size_t at = 0; at < m_code.size(); at += m_code[at].word1)
-    for (int place : {opcode::ms_ops[m_code[at].word0].label1, opcode::ms_ops[m_code[at].word0].label2}) {
+  for (size_t at = 0; at < m_code.size(); at += m_code[at].word1) {
+    const unsigned op = m_code[at].word0;
+    const bool is_for = op == op_for_init || op == op_for_init_step;
+    for (int place : {opcode::ms_ops[op].label1, is_for ? 0 : opcode::ms_ops[op].label2}) {
       if (!place) continue;
       uint32_t& label = m_code[at + place].word0;
       const size_t target = m_code[label].word0 == op_line ? label + 4 : label;
@@ -304,6 +306,7 @@ void c_generator::shorten_jumps() {
       const uint32_t end = m_code[target + 2].word0;
       if (target == label || m_code[end].word0 == op_line) label = end;
     }
+  }
 }
 
 // ---- the end of a unit ----

@@ -516,7 +516,7 @@ void c_machine::s_state::end_loop() {
 void c_machine::s_state::leave_loops(const t_rcode* target) {
   while (loops.belongs_to(index())) {
     const t_rcode* init = loops.back().init;
-    const t_rcode* exit = init + int(init[init->word0 == op_for_init ? 6 : 8].word0);
+    const t_rcode* exit = init + int(init[init->word0 == op_for_init ? 7 : 9].word0);
     if (target > init && target < exit) return;
     leave_loop();
   }
