@@ -1,4 +1,4 @@
-// CLOSE, units, or CLOSE, /ALL. Units that are not open are passed over.
+// CLOSE, units, or CLOSE, /ALL, which leaves a running journal. Units that are not open are passed over.
 #include <optional>
 
 #include "builtins/io/tq_unit_args.h"
@@ -16,6 +16,7 @@ void sp_close(const s_arg& a) {
   }
   if (a.key_set(k_all)) {
     for (int i = 0; i < 128; ++i) units.push_back(a.session->get_file_unit(i));
+    std::erase(units, c_file_unit::ms_journal);
   } else {
     for (int i = 0; i < a.count; ++i) units.push_back(unit_arg(a, i));
   }
