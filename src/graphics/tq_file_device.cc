@@ -58,10 +58,13 @@ void c_file_device::init() {
 void c_file_device::fini() {
   if (is_outdated()) measure(next());
   if (m_is_blank || position() == m_drawing_start) return;
-  if (m_is_named && m_filename != m_file && !m_has_warned) {
+  // The same name before each page is usual. After an error it may be a program's second run, which means a new file.
+  const bool is_other = m_filename != m_file;
+  if (m_is_named && !m_has_warned && (is_other || (m_drawing_start && c_session::ms_has_failed))) {
     m_has_warned = true;
-    g_session->machine->warning(m_file + " is open and takes the drawing, " + m_filename +
-                                " follows after DEVICE, /CLOSE_FILE");
+    g_session->machine->warning(m_file + " is open and takes the drawing, " +
+                                (is_other ? m_filename + " follows" : "it begins anew") +
+                                " after DEVICE, /CLOSE_FILE");
   }
   m_is_named = false;
 }
