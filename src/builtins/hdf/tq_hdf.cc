@@ -1,5 +1,6 @@
 // The open HDF4 files, and the ways between values of the language and those of the library.
 #include "builtins/hdf/tq_hdf.h"
+#include <fcntl.h>
 #include <algorithm>
 #include <filesystem>
 #include "builtins/cdf/tq_cdf.h"
@@ -218,8 +219,9 @@ bool c_hdf4::has_room(int32 id, int64_t size) {
   constexpr int64_t most = INT32_MAX - (16 << 20);
   const auto open = file_of(id);
   if (open == ms_valids.end()) return true;
-  struct stat file;
-  return stat(open->path.c_str(), &file) != 0 || file.st_size + size <= most ||
+  struct statx file;  // on network drives a plain question would wait until all that was written has arrived
+  return statx(AT_FDCWD, open->path.c_str(), AT_STATX_DONT_SYNC, STATX_SIZE, &file) != 0 ||
+         int64_t(file.stx_size) + size <= most ||
          open->file != s_file_identity(open->path) || !Hishdf(open->path.c_str());
 }
 
@@ -303,6 +305,10 @@ void c_hdf4::name_dimension(int32 id, std::string name) {
     if (!open.dimensions.contains(next) && SDnametoindex(open.id, next.c_str()) == FAIL) name = next;
   }
   check(SDsetdimname(id, name.c_str()));
+  // The library writes a name that another dimension has only if something else changes, too.
+  const int32 form = SDisdimval_bwcomp(id);
+  check(SDsetdimval_comp(id, form == SD_DIMVAL_BW_COMP ? SD_DIMVAL_BW_INCOMP : SD_DIMVAL_BW_COMP));
+  check(SDsetdimval_comp(id, form));
   open.dimensions.insert(name);
 }
 
