@@ -1,6 +1,7 @@
 // The open HDF4 files, and the ways between values of the language and those of the library.
 #include "builtins/hdf/tq_hdf.h"
 #include <fcntl.h>
+#include <unistd.h>
 #include <algorithm>
 #include <filesystem>
 #include "builtins/cdf/tq_cdf.h"
@@ -131,16 +132,78 @@ const char* c_hdf4::new_name(const std::string& name, size_t room) {
 
 // ---- the table of open files ----
 
+static int64_t time_of_change(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) != 0 ? 0 : status.st_ctim.tv_sec * int64_t(1e9) + status.st_ctim.tv_nsec;
+}
+
 // Writes what the library still holds. Where that fails it says so in its list of errors only.
 bool c_hdf4::is_ended(const s_open& open) {
   HEclear();
   return SDend(open.id) != FAIL && (!open.n_writers || HEvalue(1) == DFE_NONE);
 }
 
-void c_hdf4::report_loss() { throw c_error(err_hdf, "the file could not be written whole"); }
-
 std::vector<c_hdf4::s_open>::iterator c_hdf4::find_id(int32 id) {
   return std::find_if(ms_valids.begin(), ms_valids.end(), [&](const s_open& open) { return open.id == id; });
+}
+
+// The name of an open file, which may have been moved; none if it has been deleted.
+static std::string present_name(const std::string& path, const s_file_identity& file) {
+  if (s_file_identity(path) == file) return path;
+  std::error_code failure;
+  for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd", failure)) {
+    const std::string name = std::filesystem::read_symlink(open.path(), failure);
+    if (s_file_identity(name) == file) return name;
+  }
+  return {};
+}
+
+// The library has one state for each name of a file, whoever opens it: beside a reader, what is written would be lost. So
+// the readers of a file are closed while a writer starts or ends, and then go on with what is in it, each under its id.
+class c_hdf4::c_paused_readers {
+public:
+  explicit c_paused_readers(const s_file_identity& file) {
+    std::erase_if(ms_valids, [&](const s_open& open) {
+      if (open.n_writers || !file.exists() || open.file != file) return false;
+      s_open reader = open;
+      reader.path = present_name(open.path, file);
+      if (access(reader.path.c_str(), R_OK) != 0) return false;  // it could not be opened again
+      m_readers.push_back(reader);
+      is_ended(open);
+      return true;
+    });
+  }
+  ~c_paused_readers() {
+    for (s_open& reader : m_readers) try {
+        add(reader, DFACC_READ);
+      } catch (const c_error&) {  // it can't be read any more
+      }
+  }
+  // Nobody goes on with the file: the library can crash over what it keeps of it.
+  [[noreturn]] void report_loss() {
+    m_readers.clear();
+    throw c_error(err_hdf, "the file could not be written whole");
+  }
+  int32 next_id() const {
+    int32 id = FAIL;
+    for (const s_open& reader : m_readers) id = std::max(id, reader.id + 1);
+    return id;
+  }
+
+private:
+  std::vector<s_open> m_readers;
+};
+
+// Whether somebody reads an older state of the file. As long as it is being written they all do.
+bool c_hdf4::is_outdated(const std::string& path, const s_file_identity& file) {
+  const int64_t changed = time_of_change(path);
+  bool is_older = false;
+  for (const s_open& open : ms_valids) {
+    if (open.file != file) continue;
+    if (open.n_writers) return false;
+    if (open.changed != changed) is_older = true;
+  }
+  return is_older;
 }
 
 int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
@@ -150,7 +213,10 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
 
   const std::string path = std::filesystem::absolute(name);
   const s_file_identity present(path);
+  const bool pauses = mode == DFACC_WRITE || (mode == DFACC_READ && is_outdated(path, present));
+  c_paused_readers readers(pauses ? present : s_file_identity());
   s_open next;
+  next.id = readers.next_id();
   bool is_complete = true;
   std::erase_if(ms_valids, [&](const s_open& open) {
     const bool is_given_up = mode == DFACC_CREATE || open.file != present;
@@ -160,13 +226,14 @@ int32 c_hdf4::start(const s_arg& a, const std::string& name, int32 mode) {
     if (!is_ended(open) && is_shared) is_complete = false;
     return true;
   });
-  if (!is_complete) report_loss();
+  if (!is_complete) readers.report_loss();
   next.path = path;
   if (mode != DFACC_READ) ++next.n_writers;
   return add(next, mode);
 }
 
 int32 c_hdf4::add(s_open open, int32 mode) {
+  open.changed = time_of_change(open.path);
   open.id = check(open_as(open.id, [&] { return SDstart(open.path.c_str(), mode); }, SDend));
   open.file = s_file_identity(open.path);
   ms_valids.push_back(open);
@@ -176,11 +243,9 @@ int32 c_hdf4::add(s_open open, int32 mode) {
 void c_hdf4::end(int32 id) {
   s_open open = *find_id(id);
   ms_valids.erase(find_id(id));
-  if (!is_ended(open)) report_loss();
-  if (open.n_writers > 1) {
-    --open.n_writers;
-    add(open, DFACC_WRITE);
-  }
+  c_paused_readers readers(open.n_writers ? open.file : s_file_identity());
+  if (!is_ended(open)) readers.report_loss();
+  if (--open.n_writers > 0) add(open, DFACC_WRITE);
 }
 
 int32 c_hdf4::check_id(int32 id) {

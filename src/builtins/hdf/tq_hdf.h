@@ -133,12 +133,14 @@ private:
     int32 id = FAIL;
     std::string path;
     s_file_identity file;
+    int64_t changed = 0;  // when the file last was, before it was opened: nanoseconds
     int n_writers = 0;
     std::set<std::string> dimensions;  // their names, once one has been given
   };
+  class c_paused_readers;
   static int32 add(s_open open, int32 mode);
   static bool is_ended(const s_open& open);
-  [[noreturn]] static void report_loss();
+  static bool is_outdated(const std::string& path, const s_file_identity& file);
   static std::vector<s_open>::iterator find_id(int32 id);
   static std::vector<s_open>::iterator file_of(int32 id);  // which may be that of a data set or a dimension
   static void close_all();
