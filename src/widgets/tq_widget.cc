@@ -86,7 +86,7 @@ void c_widgets::mark(int id, bool c_widget::*flag, bool on) {
     for (const int child : base->children) mark(child, flag, on);
 }
 
-// What joined a base after it was shown goes too: XMANAGER would wait for it for ever.
+// What joined a base after it was shown goes too.
 void c_widgets::remove(int id) {
   c_widget* const widget = get(id);
   if (const c_widget_base* const base = widget ? widget->as_base() : nullptr)

@@ -144,8 +144,8 @@ public:
   void destroy(int base);  // with all that is in it; nothing when it was never realized
 
   void add_event(const s_widget_event& event) { m_queue.push_back(event); }
-  // Takes events and calls their handlers: one, or until all widgets are gone, or until one has no handler. Returns the
-  // last one taken, of kind `none` when there was none.
+  // Takes events and calls their handlers: one, or until no widget that is shown wants any, or until one has no
+  // handler. Returns the last one taken, of kind `none` when there was none.
   s_widget_event next_event(bool wait, e_mode mode);
 
 private:

@@ -59,6 +59,7 @@ bool c_widgets::handle(const s_widget_event& event) {
 }
 
 s_widget_event c_widgets::next_event(bool wait, e_mode mode) {
+  bool c_widget::*const flag = mode == for_xmanager ? &c_widget::is_managed : &c_widget::needs_events;
   for (;;) {
     check_interrupt();
     s_widget_event event;
@@ -66,12 +67,13 @@ s_widget_event c_widgets::next_event(bool wait, e_mode mode) {
       const s_widget_event next = m_queue.front();
       m_queue.pop_front();
       const c_widget* const w = get(next.id);
-      if (w && (mode == for_xmanager ? w->is_managed : w->needs_events)) event = next;
+      if (w && w->*flag) event = next;
     }
     if (event.kind != s_widget_event::none && !handle(event)) return event;
     if (list.empty()) return {};
     if (!wait) return event;
     if (m_queue.empty()) c_window_system::open().refresh(0.1);
+    if (std::none_of(list.begin(), list.end(), [&](const auto& w) { return w->is_realized && (*w).*flag; })) return {};
   }
 }
 
