@@ -40,10 +40,10 @@ void c_widget_base::realize() {
   if (is_realized) return;
   if (c_widget* const outer = widgets().get(parent)) return outer->as_base()->realize();
   c_window_system& windows = c_window_system::open();
-  is_realized = true;
-  top = id;
   arrange();
   if (std::max(place.width, place.height) > largest) throw c_error(err_range);
+  is_realized = true;
+  top = id;
   m_window = windows.make_base(place, title, [id = id] { widgets().destroy(id); });
   open_children();
   await_view(id);
