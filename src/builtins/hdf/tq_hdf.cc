@@ -158,8 +158,9 @@ static std::string present_name(const std::string& path, const s_file_identity& 
   return {};
 }
 
-// The library has one state for each name of a file, whoever opens it: beside a reader, what is written would be lost. So
-// the readers of a file are closed while a writer starts or ends, and then go on with what is in it, each under its id.
+// The library has one state for each name of a file, whoever opens it: beside a reader, what is written would be lost.
+// So the readers of a file are closed while a writer starts or ends, and then go on with what is in it, each under its
+// own id.
 class c_hdf4::c_paused_readers {
 public:
   explicit c_paused_readers(const s_file_identity& file) {

@@ -1,5 +1,5 @@
-// XMANAGER, name, id: calls the handler NAME_EVENT for the events of a widget and of all that is in it, until none that it
-// serves is shown. /JUST_REG returns at once, and the next XMANAGER serves them all.
+// XMANAGER, name, id: calls the handler NAME_EVENT for the events of a widget and of all that is in it, until none that
+// it serves is shown. /JUST_REG returns at once, and the next XMANAGER serves them all.
 #include "builtins/tq_args.h"
 #include "widgets/tq_widget.h"
 
