@@ -45,7 +45,7 @@ void c_file_device::open_file() {
   m_unit.open(m_filename, c_file_unit::file_write);
   m_unit.width = m_line_width;
   m_file = m_filename;
-  m_has_warned = false;
+  m_has_warned[0] = m_has_warned[1] = false;
   m_page = first;
 }
 
@@ -60,8 +60,8 @@ void c_file_device::fini() {
   if (m_is_blank || position() == m_drawing_start) return;
   // The same name before each page is usual. After an error it may be a program's second run, which means a new file.
   const bool is_other = m_filename != m_file;
-  if (m_is_named && !m_has_warned && (is_other || (m_drawing_start && c_session::ms_has_failed))) {
-    m_has_warned = true;
+  if (m_is_named && !m_has_warned[is_other] && (is_other || (m_drawing_start && c_session::ms_has_failed))) {
+    m_has_warned[is_other] = true;
     g_session->machine->warning(m_file + " is open and takes the drawing, " +
                                 (is_other ? m_filename + " follows" : "it begins anew") +
                                 " after DEVICE, /CLOSE_FILE");

@@ -98,7 +98,7 @@ private:
   s_rgb m_paper{255, 255, 255};
   int64_t m_drawing_start = 0;  // where the file stood before the drawing that is being made
   std::string m_file;  // the name of the last one opened
-  bool m_has_warned = false;  // that this one is still open, though DEVICE has named another, or it once more
+  bool m_has_warned[2] = {};  // that this one is still open, though DEVICE has named it once more, or another
   std::string m_kept;  // the name of one that has ended by itself: nothing takes its place before the program says so
 };
 

@@ -125,8 +125,8 @@ void c_netcdf::add(const s_arg& a, const s_open& open) {
 }
 
 int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
-  // The library deletes a file that it can't open for writing.
-  if (mode == NC_CLOBBER && access(path.c_str(), W_OK) != 0 && errno != ENOENT) check(errno);
+  // The library deletes a file that it can't open for reading and writing.
+  if (mode == NC_CLOBBER && access(path.c_str(), R_OK | W_OK) != 0 && errno != ENOENT) check(errno);
   if (const auto writer = find_writer(path); mode == NC_CLOBBER && writer != ms_valids.end()) {
     nc_close(writer->id);
     ms_valids.erase(writer);
