@@ -164,6 +164,8 @@ void sp_hdf_sd_adddata(const s_arg& a) {
   check_room(set);
   warn_of_lost_numbers(a, values.value(), c_hdf4::storage(set.type));
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
+  // Who reads the file meanwhile must find a whole stream: over half of one the library can end the session.
+  if (coder_of(id) != COMP_CODE_NONE) c_hdf4::check(SDendaccess(id));
 }
 
 }  // namespace tq
