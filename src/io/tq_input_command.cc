@@ -241,9 +241,11 @@ c_input_command::c_input_command() {
 
 c_input_command::~c_input_command() = default;
 
-// Whether the first word is JOURNAL: its commands are not part of a journal.
+// Whether the first word is JOURNAL, or the line runs the journal itself: those are not part of a journal.
 static bool is_journal_command(const std::string& line) {
   const size_t at = line.find_first_not_of(blanks);
+  if (at != std::string::npos && line[at] == '@' && c_file_unit::ms_journal)
+    return line.find(std::filesystem::path(c_file_unit::ms_journal->name).stem()) != std::string::npos;
   if (at == std::string::npos || upper(line.substr(at, 7)) != "JOURNAL") return false;
   const char next = at + 7 < line.size() ? line[at + 7] : 0;
   return !isalnum(static_cast<unsigned char>(next)) && next != '_' && next != '$';

@@ -1,6 +1,7 @@
 // The main loop: reads lines, sorts them into statements, executive commands, batch files and shell escapes, carries
 // them out and reports what goes wrong. Whatever a line does, the next one is read.
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "compiler/tq_compile.h"
@@ -110,7 +111,11 @@ void c_session::run_batch(const std::vector<std::string>& files) {
   try {
     machine->test_stack();  // a batch file may name itself
     for (const std::string& file : files) {
-      const c_input_scope scope(compiler, file_find(file, fatal, ""), c_compiler::main_level);
+      const std::string path = file_find(file, fatal, "");
+      std::error_code none;
+      if (c_file_unit::ms_journal && std::filesystem::equivalent(path, c_file_unit::ms_journal->name, none))
+        throw c_error(err_can_not_open, file + ", which is the running journal");
+      const c_input_scope scope(compiler, path, c_compiler::main_level);
       read_lines();
     }
   } catch (...) {

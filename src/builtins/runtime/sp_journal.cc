@@ -29,9 +29,10 @@ void sp_journal(const s_arg& a) {
     text = *v->value.sg;
   }
   c_file_unit* const running = c_file_unit::ms_journal;
-  if (!running) start_journal(a.session, text);
-  else if (a.count) running->write_nl(text);
-  else running->close();
+  if (!running) return start_journal(a.session, text);
+  if (!a.count) return running->close();
+  running->write_nl(text);
+  running->flush();
 }
 
 }  // namespace tq
