@@ -404,7 +404,7 @@ void c_hdf4::keep_dimension(int32 id) {
 // At the end of the process: what the library still holds must reach the files.
 void c_hdf4::close_all() {
   // Readers first: what the library writes when the last user of a file ends must be a writer's, or a loss is silent.
-  std::ranges::stable_partition(ms_valids, [](const s_open& open) { return !open.n_writers; });
+  std::stable_partition(ms_valids.begin(), ms_valids.end(), [](const s_open& open) { return !open.n_writers; });
   for (const s_open& open : ms_valids)
     if (!is_ended(open)) std::fprintf(stderr, "%% Error: %s could not be written whole\n", open.path.c_str());
   ms_valids.clear();
