@@ -48,6 +48,13 @@ public:
     push({m_last.x, m_high});
     push(m_last);
   }
+  // Nothing follows the last column: its outer points are enough.
+  void end() {
+    if (points.empty() || is_exact) return;
+    if (points.size() == 1) points.clear();
+    push({m_last.x, m_low});
+    push({m_last.x, m_high});
+  }
 
 private:
   void push(s_pixel p) {
@@ -185,7 +192,7 @@ void c_device_xwin::line_dev(double x0, double y0, double x1, double y1) {
 void c_device_xwin::stroke() {
   std::vector<s_pixel>& points = m_stroke.points;
   if (points.empty()) return;
-  m_stroke.end_column();
+  m_stroke.end();
   use_color(m_line_color);
   const int width = std::max(line_width(), 1);
   if (points.size() > 1) m_canvas->draw_lines(points.data(), int(points.size()));

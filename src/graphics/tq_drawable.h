@@ -33,6 +33,7 @@ public:
   virtual s_pixel position() const { return {0, 0}; }  // on the screen, of the upper left corner
   virtual void place(int x, int y, int xsize, int ysize) {}
   virtual void stack(bool on_top) {}
+  virtual bool settle() { return true; }  // once the window manager has shown it: takes its size, puts it on top
   virtual void show_cursor(bool on, int x, int y);  // the pointer goes to this pixel, unless it is negative
 
   // The wait for the pointer, in one of CURSOR's modes. It ends with the first event that the mode waits for, and

@@ -1,6 +1,7 @@
 // The registry of windows and pixmaps, as far as it needs the display.
 #include <algorithm>
 
+#include "core/tq_clock.h"
 #include "graphics/tq_graphics.h"
 #include "graphics/tq_window_system.h"
 
@@ -18,7 +19,8 @@ void c_drawables::refresh(double seconds) {
 
 c_drawable* c_drawables::get() {
   if (current < 0 || !c_window_system::get()) set_window(0);  // refused, when the display was lost
-  return get(current);
+  if (c_drawable* const drawable = get(current)) return drawable;
+  throw c_error(err_no_window, 0, 0);  // the user has closed it at once
 }
 
 static void check_size(int xsize, int ysize) {
@@ -36,6 +38,14 @@ void c_drawables::add_window(int index, int x, int y, int xsize, int ysize, cons
   }
   select(index);
   refresh(0);
+  if (there) return;
+  // What is drawn next shall fit the size that the window manager gives. That can take a while, and the user may close
+  // the window meanwhile.
+  const int64_t start = c_clock::ticks();
+  while (c_drawable* const window = c_window_system::get() ? get(index) : nullptr) {
+    if (window->settle() || double(c_clock::ticks() - start) * c_clock::ms_cvt > 0.5) return;
+    refresh(0.01);
+  }
 }
 
 void c_drawables::add_pixmap(int index, int xsize, int ysize) {

@@ -3,6 +3,7 @@
 #include <FL/Fl_File_Chooser.H>
 #include <FL/Fl_Input.H>
 #include <FL/fl_ask.H>
+#include <FL/x.H>
 
 #include <algorithm>
 
@@ -60,8 +61,17 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
   for (const std::string& b : buttons)
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   const c_toolkit_wait wait;
+  const unsigned long before = c_display::active();
+  Fl::add_timeout(0, [](void*) {
+    if (Fl::modal() && Fl::modal()->shown()) c_display::activate(fl_xid(Fl::modal()));
+  });
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
   check_end();
+  // Another window of the session would get the keyboard. A dialog that follows at once finds it where it was.
+  if (before && Fl::first_window()) {
+    c_display::activate(before);
+    for (int i = 0; i < 20 && c_display::active() != before; ++i) Fl::wait(0.01);
+  }
   if (pressed >= 0) return places[pressed];
   return places[1] ? places[1] : places[0];  // it was closed
 }

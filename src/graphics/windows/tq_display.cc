@@ -1,9 +1,14 @@
 // The connection to the X display.
 #include <FL/Fl.H>
 #include <FL/x.H>
+#include <X11/Xatom.h>
+#include <dlfcn.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <iterator>
 #include <utility>
+#include <vector>
 
 #include "core/tq_clock.h"
 #include "core/tq_error.h"
@@ -27,6 +32,21 @@ Display* c_display::connect(const std::string& name) {
   return display;
 }
 
+// The toolkit asks for the number of each of these names by itself, which takes seconds on a distant display. Xlib
+// remembers what was asked for at once.
+static void fetch_atoms(Display* display) {
+  static const char* const names[] = {
+      "WM_DELETE_WINDOW", "WM_PROTOCOLS", "_MOTIF_WM_HINTS", "TARGETS", "CLIPBOARD", "TIMESTAMP", "PRIMARY_TIMESTAMP",
+      "CLIPBOARD_TIMESTAMP", "XdndAware", "XdndSelection", "XdndEnter", "XdndTypeList", "XdndPosition", "XdndLeave",
+      "XdndDrop", "XdndStatus", "XdndActionCopy", "XdndFinished", "text/uri-list", "text/plain;charset=UTF-8",
+      "text/plain;charset=utf-8", "text/plain", "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "image/bmp", "image/png",
+      "INCR", "_NET_WM_NAME", "_NET_WM_ICON_NAME", "_NET_SUPPORTING_WM_CHECK", "_NET_WM_STATE",
+      "_NET_WM_STATE_FULLSCREEN", "_NET_WM_FULLSCREEN_MONITORS", "_NET_WORKAREA", "_NET_WM_ICON",
+      "_NET_ACTIVE_WINDOW", "_NET_WM_USER_TIME", "_NET_RESTACK_WINDOW", "_NET_SHOWING_DESKTOP", "WM_LOCALE_NAME"};
+  Atom atoms[std::size(names)];
+  XInternAtoms(display, const_cast<char**>(names), std::size(names), False, atoms);
+}
+
 // The toolkit's own way to open a display ends the process when there is none, and Xlib's own handlers end it at the
 // first error.
 void c_display::open(const std::string& name) {
@@ -38,7 +58,9 @@ void c_display::open(const std::string& name) {
     lost = true;
     return 0;
   });
-  fl_open_display(connect(name));
+  Display* const display = connect(name);
+  fetch_atoms(display);
+  fl_open_display(display);
   Fl::visual(FL_RGB);
   // The toolkit asks for a font called "screen", which hardly any machine has: it shall have a fixed width.
   Fl::set_font(FL_SCREEN, " mono");
@@ -49,6 +71,65 @@ bool c_display::has_failed() {
   XSync(fl_display, False);
   return std::exchange(refused, false) || lost;
 }
+
+// What a window manager has noted down about a window, or about the screen.
+static std::vector<long> notes(Window window, const char* name) {
+  Atom type;
+  int size = 0;
+  unsigned long n = 0, rest;
+  unsigned char* data = nullptr;
+  const bool was_refused = refused;
+  XGetWindowProperty(fl_display, window, XInternAtom(fl_display, name, False), 0, 64, False, AnyPropertyType, &type,
+                     &size, &n, &rest, &data);
+  refused = was_refused;  // the window may be gone
+  const long* const values = reinterpret_cast<long*>(data);
+  const std::vector<long> result(values, values + (size == 32 ? n : 0));
+  if (data) XFree(data);
+  return result;
+}
+
+unsigned long c_display::active() {
+  const std::vector<long> window = notes(RootWindow(fl_display, fl_screen), "_NET_ACTIVE_WINDOW");
+  return window.empty() ? 0 : window[0];
+}
+
+// Whether a new window is seen only if it gets the keyboard.
+static bool is_screen_taken() {
+  const std::vector<long> desktop = notes(RootWindow(fl_display, fl_screen), "_NET_SHOWING_DESKTOP");
+  if (!desktop.empty() && desktop[0]) return true;
+  const Window active = c_display::active();
+  const std::vector<long> states = active ? notes(active, "_NET_WM_STATE") : std::vector<long>();
+  const long full = XInternAtom(fl_display, "_NET_WM_STATE_FULLSCREEN", False);
+  return std::find(states.begin(), states.end(), full) != states.end();
+}
+
+// Managers take a window's time of use when they get it, and the toolkit makes and shows a window in one go.
+void c_display::show_quietly(Fl_Window* window) {
+  if (is_screen_taken()) return window->show();
+  const Atom time_of_use = XInternAtom(fl_display, "_NET_WM_USER_TIME", False);
+  const long never = 0;
+  XGrabServer(fl_display);
+  window->show();
+  XChangeProperty(fl_display, fl_xid(window), time_of_use, XA_CARDINAL, 32, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(&never), 1);
+  XUngrabServer(fl_display);
+  XFlush(fl_display);
+}
+
+// Asks as a pager does, which acts for the user.
+static void ask_manager(Window window, const char* request) {
+  XEvent event = {};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(fl_display, request, False);
+  event.xclient.format = 32;
+  event.xclient.data.l[0] = 2;
+  XSendEvent(fl_display, RootWindow(fl_display, fl_screen), False, SubstructureRedirectMask | SubstructureNotifyMask,
+             &event);
+}
+
+void c_display::raise(const Fl_Window* window) { ask_manager(fl_xid(window), "_NET_RESTACK_WINDOW"); }
+void c_display::activate(unsigned long window) { ask_manager(window, "_NET_ACTIVE_WINDOW"); }
 
 bool c_display::wait(pollfd* channels, int n, double seconds) {
   const int64_t start = c_clock::ticks();
@@ -67,3 +148,11 @@ bool c_display::wait(pollfd* channels, int n, double seconds) {
 }
 
 }  // namespace tq
+
+// The toolkit loads fonts for an input method, with 50 questions to the server, even where there is none.
+extern "C" __attribute__((visibility("default"))) XFontSet XCreateFontSet(Display* display, const char* names,
+                                                                         char*** missing, int* n, char** other) {
+  static const auto create = reinterpret_cast<decltype(&XCreateFontSet)>(dlsym(RTLD_NEXT, "XCreateFontSet"));
+  const char* const method = std::getenv("XMODIFIERS");
+  return method && *method ? create(display, names, missing, n, other) : nullptr;
+}

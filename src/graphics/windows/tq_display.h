@@ -5,6 +5,7 @@
 #include <string>
 
 struct _XDisplay;  // Display in the headers of X
+class Fl_Window;
 
 namespace tq {
 
@@ -17,6 +18,12 @@ public:
   static bool wait(pollfd* channels, int n, double seconds);
   // Whether the server has refused a request since the last call. Asks it, which takes a while.
   static bool has_failed();
+
+  // What window managers refuse to programs while the user types elsewhere.
+  static void show_quietly(Fl_Window* window);  // a new one, which leaves the keyboard where it is
+  static void raise(const Fl_Window* window);   // above the others
+  static unsigned long active();                // the window that has the keyboard, of any program; 0 for none
+  static void activate(unsigned long window);   // above the others, with the keyboard
 };
 
 }  // namespace tq

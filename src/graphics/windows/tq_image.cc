@@ -78,6 +78,11 @@ void c_image::set_line(int width, const std::string& dashes) {
 
 void c_image::draw_lines(const s_pixel* points, int n) {
   change(points, n, m_line_width / 2 + 1);
+  // Xlib puts such lines into one request.
+  if (n == 2) {
+    XDrawLine(fl_display, m_pixmap, m_gc, points[0].x, points[0].y, points[1].x, points[1].y);
+    return;
+  }
   for (; n > 1; points += most_points - 1, n -= most_points - 1)
     XDrawLines(fl_display, m_pixmap, m_gc, as_xpoints(points), std::min(n, most_points), CoordModeOrigin);
 }

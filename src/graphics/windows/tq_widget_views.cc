@@ -13,6 +13,7 @@
 
 #include "graphics/tq_graphics.h"
 #include "graphics/windows/tq_dialogs.h"
+#include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_label.h"
 #include "graphics/windows/tq_window.h"
 #include "session/tq_session.h"
@@ -198,6 +199,11 @@ void c_fltk_base::add_drawing(const s_area& place, int index) {
 
 std::unique_ptr<c_base_view> c_fltk_base::add_base(const s_area& place) {
   return std::make_unique<c_fltk_base>(place, "", [] {}, m_window);
+}
+
+void c_fltk_base::show() {
+  m_window->show();
+  c_display::raise(m_window);
 }
 
 bool c_fltk_base::is_painted() const { return static_cast<const c_base_window*>(m_window)->is_painted; }

@@ -21,7 +21,7 @@ public:
                               std::function<void(int)> chosen) override;
   void add_drawing(const s_area& place, int index) override;
   std::unique_ptr<c_base_view> add_base(const s_area& place) override;
-  void show() override { m_window->show(); }
+  void show() override;
   bool is_painted() const override;
 
 private:

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "graphics/tq_graphics.h"
+#include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_window.h"
 #include "session/tq_session.h"
 
@@ -59,12 +60,22 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::str
     if (c_window* const owner = static_cast<c_window_view*>(view)->owner)
       g_session->graphics->drawables.remove(owner->index);
   });
-  m_view->show();
+  c_display::show_quietly(m_view);
   // The toolkit leaves room for a title bar at the edges of the screen, even if nobody is there who draws one.
   const std::string manager = "WM_S" + std::to_string(fl_screen);
   if (XGetSelectionOwner(fl_display, XInternAtom(fl_display, manager.c_str(), False)) == None)
     XMoveWindow(fl_display, fl_xid(m_view), x, y);
   show_changes();
+}
+
+// False until the window is shown and the toolkit has heard of its size.
+bool c_window::settle() {
+  XWindowAttributes now = {};
+  XGetWindowAttributes(fl_display, fl_xid(m_view), &now);
+  if (now.map_state != IsViewable || now.width != m_view->w() || now.height != m_view->h()) return false;
+  resize_image(now.width, now.height);
+  c_display::raise(m_view);
+  return true;
 }
 
 c_window::c_window(int index, int x, int y, int xsize, int ysize) 
@@ -93,6 +104,7 @@ void c_window::resize_image(int xsize, int ysize) {
     static_cast<c_image&>(*resized).stretch(static_cast<c_image&>(*m_drawn));
   }
   image = std::move(resized);
+  if (*sysvar<int32_t>("D", "WINDOW") == index) g_session->graphics->drawables.select(index);
   shown_image().is_drawn_on = false;
   show_changes();
 }
@@ -127,7 +139,8 @@ void c_window::place(int x, int y, int xsize, int ysize) {
 }
 
 void c_window::stack(bool on_top) {
-  (on_top ? XRaiseWindow : XLowerWindow)(fl_display, fl_xid(m_view));
+  (on_top ? XMapRaised : XLowerWindow)(fl_display, fl_xid(m_view));  // also from an icon
+  if (on_top) c_display::raise(m_view);
 }
 
 void c_window::show_cursor(bool on, int x, int y) {
@@ -164,7 +177,9 @@ bool c_window::point(int event) {
     case FL_PUSH: m_pointer.is_done = ends({wait, change, down}); break;
     case FL_RELEASE: m_pointer.is_done = ends({change, up}); break;
     case FL_DRAG: case FL_MOVE: m_pointer.is_done = ends({change}); break;
-    case FL_KEYDOWN: m_pointer.is_done = true; break;
+    case FL_KEYDOWN:  // but not Shift, Ctrl or Alt
+      m_pointer.is_done = Fl::event_key() < FL_Shift_L || Fl::event_key() > FL_Alt_R;
+      break;
     case FL_SHOW: break;
     default: is_known = false;
   }

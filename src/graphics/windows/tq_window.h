@@ -39,6 +39,7 @@ public:
   s_pixel position() const override;
   void place(int x, int y, int xsize, int ysize) override;
   void stack(bool on_top) override;
+  bool settle() override;
   void show_cursor(bool on, int x, int y) override;
   void begin_wait(int mode) override;
   const s_pointer& pointer() const override { return m_pointer; }
