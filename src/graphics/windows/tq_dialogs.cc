@@ -8,11 +8,14 @@
 #include <algorithm>
 
 #include "graphics/windows/tq_dialogs.h"
+#include "core/tq_clock.h"
 #include "core/tq_signal.h"
 #include "graphics/tq_window_system.h"
 #include "graphics/windows/tq_display.h"
 #include "graphics/windows/tq_label.h"
 #include "io/tq_io.h"
+
+extern int fl_disable_transient_for;  // of the toolkit, which declares it nowhere
 
 namespace tq {
 
@@ -55,23 +58,47 @@ static std::string fit(std::string text) {
   return text;
 }
 
+// The next dialog gets the keyboard. Returns the window that has it, 0 for one of Wayland.
+static unsigned long take_keyboard() {
+  const unsigned long owner = c_display::active();
+  // A manager shows the window that a dialog belongs to, too, and gives it the keyboard afterwards. The toolkit would
+  // take a plot for it, also while the user types elsewhere.
+  fl_disable_transient_for = !fl_find(owner);
+  Fl::add_timeout(0, [](void*) {
+    fl_disable_transient_for = 0;  // what a dialog opens belongs to it
+    if (Fl::modal() && Fl::modal()->shown()) c_display::activate(fl_xid(Fl::modal()));
+  });
+  return owner;
+}
+
+// A dialog that follows at once shall find the keyboard where it was.
+static void return_keyboard(unsigned long owner) {
+  if (owner) c_display::activate(owner);
+  for (int i = 0; i < 20 && c_display::active() != owner; ++i) Fl::wait(0.01);
+}
+
+// What the user types on for another program answers no question: keys count after a pause, or after two seconds.
+static int skip_typing(int event, Fl_Window* window) {
+  static double pause, longest;
+  const double now = double(c_clock::ticks()) * c_clock::ms_cvt;
+  if (event == FL_FOCUS) pause = now + 0.5, longest = now + 2;
+  if (event != FL_KEYDOWN || now > pause) return Fl::handle_(event, window);
+  pause = std::min(now + 0.5, longest);
+  return 1;
+}
+
 std::string ask(const std::string& text, const std::vector<std::string>& buttons) {
   // The toolkit has places for three. Enter presses the middle one, which a single button takes.
   const char* places[3] = {};
   for (const std::string& b : buttons)
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   const c_toolkit_wait wait;
-  const unsigned long before = c_display::active();
-  Fl::add_timeout(0, [](void*) {
-    if (Fl::modal() && Fl::modal()->shown()) c_display::activate(fl_xid(Fl::modal()));
-  });
+  const unsigned long owner = take_keyboard();
+  if (c_display::has_manager() && !fl_find(owner)) Fl::event_dispatch(skip_typing);
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
+  Fl::event_dispatch(nullptr);
   check_end();
-  // Another window of the session would get the keyboard. A dialog that follows at once finds it where it was.
-  if (before && Fl::first_window()) {
-    c_display::activate(before);
-    for (int i = 0; i < 20 && c_display::active() != before; ++i) Fl::wait(0.01);
-  }
+  return_keyboard(owner);
   if (pressed >= 0) return places[pressed];
   return places[1] ? places[1] : places[0];  // it was closed
 }
@@ -89,11 +116,13 @@ static void keep_cursor(Fl_Input* name) {
 std::vector<std::string> pick_files() {
   Fl_File_Chooser chooser(".", nullptr, Fl_File_Chooser::MULTI, "TQ File Chooser");
   chooser.preview(0);
+  const unsigned long owner = take_keyboard();
   chooser.show();
   if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) keep_cursor(name);
   const c_toolkit_wait wait;
   while (chooser.shown()) Fl::wait();
   check_end();
+  return_keyboard(owner);
   std::vector<std::string> files;
   for (int i = 1; i <= chooser.count(); ++i) files.push_back(chooser.value(i));
   return files;

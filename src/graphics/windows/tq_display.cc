@@ -42,7 +42,8 @@ static void fetch_atoms(Display* display) {
       "text/plain;charset=utf-8", "text/plain", "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "image/bmp", "image/png",
       "INCR", "_NET_WM_NAME", "_NET_WM_ICON_NAME", "_NET_SUPPORTING_WM_CHECK", "_NET_WM_STATE",
       "_NET_WM_STATE_FULLSCREEN", "_NET_WM_FULLSCREEN_MONITORS", "_NET_WORKAREA", "_NET_WM_ICON",
-      "_NET_ACTIVE_WINDOW", "_NET_WM_USER_TIME", "_NET_RESTACK_WINDOW", "_NET_SHOWING_DESKTOP", "WM_LOCALE_NAME"};
+      "_NET_ACTIVE_WINDOW", "_NET_WM_USER_TIME", "_NET_RESTACK_WINDOW", "_NET_SHOWING_DESKTOP", "WM_LOCALE_NAME",
+      "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_DEMANDS_ATTENTION"};
   Atom atoms[std::size(names)];
   XInternAtoms(display, const_cast<char**>(names), std::size(names), False, atoms);
 }
@@ -88,6 +89,16 @@ static std::vector<long> notes(Window window, const char* name) {
   return result;
 }
 
+static bool has_state(Window window, const char* name) {
+  const std::vector<long> states = notes(window, "_NET_WM_STATE");
+  return std::find(states.begin(), states.end(), long(XInternAtom(fl_display, name, False))) != states.end();
+}
+
+bool c_display::has_manager() {
+  const std::string name = "WM_S" + std::to_string(fl_screen);
+  return XGetSelectionOwner(fl_display, XInternAtom(fl_display, name.c_str(), False)) != None;
+}
+
 unsigned long c_display::active() {
   const std::vector<long> window = notes(RootWindow(fl_display, fl_screen), "_NET_ACTIVE_WINDOW");
   return window.empty() ? 0 : window[0];
@@ -98,9 +109,7 @@ static bool is_screen_taken() {
   const std::vector<long> desktop = notes(RootWindow(fl_display, fl_screen), "_NET_SHOWING_DESKTOP");
   if (!desktop.empty() && desktop[0]) return true;
   const Window active = c_display::active();
-  const std::vector<long> states = active ? notes(active, "_NET_WM_STATE") : std::vector<long>();
-  const long full = XInternAtom(fl_display, "_NET_WM_STATE_FULLSCREEN", False);
-  return std::find(states.begin(), states.end(), full) != states.end();
+  return active && has_state(active, "_NET_WM_STATE_FULLSCREEN");
 }
 
 // Managers take a window's time of use when they get it, and the toolkit makes and shows a window in one go.
@@ -117,18 +126,28 @@ void c_display::show_quietly(Fl_Window* window) {
 }
 
 // Asks as a pager does, which acts for the user.
-static void ask_manager(Window window, const char* request) {
+static void ask_manager(Window window, const char* request, long what = 2, long state = 0) {
   XEvent event = {};
   event.xclient.type = ClientMessage;
   event.xclient.window = window;
   event.xclient.message_type = XInternAtom(fl_display, request, False);
   event.xclient.format = 32;
-  event.xclient.data.l[0] = 2;
+  event.xclient.data.l[0] = what;
+  event.xclient.data.l[1] = state;
   XSendEvent(fl_display, RootWindow(fl_display, fl_screen), False, SubstructureRedirectMask | SubstructureNotifyMask,
              &event);
 }
 
-void c_display::raise(const Fl_Window* window) { ask_manager(fl_xid(window), "_NET_RESTACK_WINDOW"); }
+void c_display::raise(const Fl_Window* window) {
+  // An icon that stays mapped, or behind another tab: managers show it only with the keyboard.
+  XWindowAttributes now = {};
+  XGetWindowAttributes(fl_display, fl_xid(window), &now);
+  if (now.map_state == IsViewable && has_state(fl_xid(window), "_NET_WM_STATE_HIDDEN")) return activate(fl_xid(window));
+  ask_manager(fl_xid(window), "_NET_RESTACK_WINDOW");
+  // Managers call the user to a window that did not get the keyboard, GNOME with a message on the screen.
+  ask_manager(fl_xid(window), "_NET_WM_STATE", 0, XInternAtom(fl_display, "_NET_WM_STATE_DEMANDS_ATTENTION", False));
+}
+
 void c_display::activate(unsigned long window) { ask_manager(window, "_NET_ACTIVE_WINDOW"); }
 
 bool c_display::wait(pollfd* channels, int n, double seconds) {

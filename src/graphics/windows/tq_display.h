@@ -19,6 +19,8 @@ public:
   // Whether the server has refused a request since the last call. Asks it, which takes a while.
   static bool has_failed();
 
+  static bool has_manager();  // of windows
+
   // What window managers refuse to programs while the user types elsewhere.
   static void show_quietly(Fl_Window* window);  // a new one, which leaves the keyboard where it is
   static void raise(const Fl_Window* window);   // above the others

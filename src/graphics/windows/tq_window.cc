@@ -62,9 +62,7 @@ c_window::c_window(int index, int x, int y, int xsize, int ysize, const std::str
   });
   c_display::show_quietly(m_view);
   // The toolkit leaves room for a title bar at the edges of the screen, even if nobody is there who draws one.
-  const std::string manager = "WM_S" + std::to_string(fl_screen);
-  if (XGetSelectionOwner(fl_display, XInternAtom(fl_display, manager.c_str(), False)) == None)
-    XMoveWindow(fl_display, fl_xid(m_view), x, y);
+  if (!c_display::has_manager()) XMoveWindow(fl_display, fl_xid(m_view), x, y);
   show_changes();
 }
 
