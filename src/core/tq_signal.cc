@@ -112,7 +112,7 @@ bool c_signal::wait_for_input(int fd) {
   pollfd channels[] = {{fd, POLLIN, 0}, {raised, POLLIN, 0}};
   while (poll(channels, 2, -1) < 0 && errno == EINTR) {}
   eventfd_t count;
-  return !channels[1].revents || eventfd_read(raised, &count) != 0;
+  return eventfd_read(raised, &count) != 0;  // also what came as the wait ended: Ctrl-C goes before the text behind it
 }
 
 void c_signal::clear_math(int mask) {
