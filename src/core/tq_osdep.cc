@@ -2,14 +2,17 @@
 #include "core/tq_osdep.h"
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <vector>
+#include "core/tq_channel.h"
 #include "core/tq_error.h"
 
 namespace tq {
@@ -44,18 +47,16 @@ void c_osdep::chdir(const std::string& dir) {
 
 std::string c_osdep::get_abs_dir(const std::string& dir) {
   if (!dir.empty() && dir[0] == '/') return dir;
-  std::string here = getcwd();
-  if (dir.empty()) return here;
+  if (dir.empty()) return getcwd();
+  // The way back is no name: folders above may be closed to this user, or the name too long.
+  const c_channel here(::open(".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+  if (here.fd < 0) throw c_error(err_directory_operation, dir);
   chdir(dir);
-  std::string there;
-  try {
-    there = getcwd();
-  } catch (...) {
-    chdir(here);
-    throw;
-  }
-  chdir(here);
-  return there;
+  struct s_return {
+    int fd;
+    ~s_return() { [[maybe_unused]] const int done = fchdir(fd); }
+  } const way_back{here.fd};
+  return getcwd();
 }
 
 std::string c_osdep::get_abs_path(const std::string& path) {
@@ -106,20 +107,32 @@ size_t read_value(const std::string& path, const std::string& name) {
   return SIZE_MAX;
 }
 
-// The groups that this process is in, from its own to the root, as far as they have a limit.
-std::vector<s_memory_group> memory_groups() {
-  std::vector<s_memory_group> groups;
-  std::ifstream list("/proc/self/cgroup");
+// How the files of a controller begin in the groups that this process is in, from its own to the root, and whether they
+// have the names of the unified hierarchy.
+std::vector<std::pair<std::string, bool>> control_groups(const std::string& controller) {
+  std::vector<std::pair<std::string, bool>> groups;
+  std::ifstream list("/proc/self/cgroup");  // lines such as "4:cpu,cpuacct:/path" and "0::/path"
   for (std::string line; std::getline(list, line);) {
-    const bool unified = line.compare(0, 3, "0::") == 0;
-    if (!unified && line.find(":memory:") == std::string::npos) continue;
-    for (std::string path = line.substr(line.rfind(':') + 1);; path.resize(path.rfind('/'))) {
-      const std::string at = (unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/memory") + path + "/memory.";
-      s_memory_group group{at + "max", at + "current", at + "stat", "inactive_file"};
-      if (!unified) group = {at + "limit_in_bytes", at + "usage_in_bytes", at + "stat", "total_inactive_file"};
-      if (read_value(group.limit, "") < SIZE_MAX / 4) groups.push_back(group);
+    const size_t names = line.find(':') + 1, end = line.find(':', names);
+    const bool unified = end == names;
+    if (!unified && (',' + line.substr(names, end - names) + ',').find(',' + controller + ',') == std::string::npos)
+      continue;  // "cpu" is not "cpuset"
+    for (std::string path = line.substr(end + 1);; path.resize(path.rfind('/'))) {
+      groups.emplace_back((unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/" + controller) + path + "/" + controller + ".",
+                          unified);
       if (path.find('/') == std::string::npos) break;
     }
+  }
+  return groups;
+}
+
+// Those that have a limit.
+std::vector<s_memory_group> memory_groups() {
+  std::vector<s_memory_group> groups;
+  for (const auto& [at, unified] : control_groups("memory")) {
+    s_memory_group group{at + "max", at + "current", at + "stat", "inactive_file"};
+    if (!unified) group = {at + "limit_in_bytes", at + "usage_in_bytes", at + "stat", "total_inactive_file"};
+    if (read_value(group.limit, "") < SIZE_MAX / 4) groups.push_back(group);
   }
   return groups;
 }
@@ -144,6 +157,16 @@ size_t c_osdep::available_memory() {
     available = std::min(available, limit > needed ? limit - needed : 0);
   }
   return available;
+}
+
+int c_osdep::granted_processors(int most) {
+  for (const auto& [at, unified] : control_groups("cpu")) {
+    double quota = 0, period = 0;
+    std::ifstream(at + (unified ? "max" : "cfs_quota_us")) >> quota >> period;
+    if (!unified) std::ifstream(at + "cfs_period_us") >> period;
+    if (quota > 0 && period > 0) most = int(std::min<double>(most, std::ceil(quota / period)));
+  }
+  return most;
 }
 
 s_file_info::s_file_info(const std::string& path) {

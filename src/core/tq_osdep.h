@@ -23,6 +23,8 @@ public:
   static void chmod(const std::string& file, unsigned mode);
   // Bytes that the process can still take before the system ends it.
   static size_t available_memory();
+  // Of so many processors, those whose time control groups grant, as `docker run --cpus=2` says.
+  static int granted_processors(int most);
 };
 
 // The status of a path; all zero when it does not exist. In the order of the fields of FILE_INFO.

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 #include <cfenv>
 #include "alu/tq_blas.h"
+#include "core/tq_osdep.h"
 #include "core/tq_random.h"
 #include "core/tq_signal.h"
 #include "io/tq_io.h"
@@ -164,7 +165,8 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
 // Those that the session may use, which may be less than the machine has.
 static int usable_processors() {
   cpu_set_t usable;
-  return sched_getaffinity(0, sizeof usable, &usable) ? c_session::ms_host_info.ncpu : CPU_COUNT(&usable);
+  const bool is_known = sched_getaffinity(0, sizeof usable, &usable) == 0;
+  return c_osdep::granted_processors(is_known ? CPU_COUNT(&usable) : c_session::ms_host_info.ncpu);
 }
 
 // Applies !CPU to the worker threads and the SIMD kernels. Programs may have stored anything there.

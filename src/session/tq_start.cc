@@ -68,7 +68,7 @@ static void override_host(const c_getopt& options, s_host_info& host) {
     if (options.get_int_opt(std::string("no-") + name)) host.*flag = 0;
   }
   if (options.get_int_opt("no-simd")) host.mmx = host.sse = host.sse2 = 0;
-  if (const int n = options.get_int_opt("ncpu"); n >= 1 && n <= 16) host.ncpu = n;
+  if (const int n = options.get_int_opt("ncpu"); n >= 1 && n <= 64) host.ncpu = n;
   if (const int kb = options.get_int_opt("cache"); kb > 0) host.cache_kb = kb;
 }
 

@@ -1,5 +1,6 @@
 // SPAWN: runs a program or a command of the shell and waits for its end.
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <unistd.h>
 #include <optional>
 #include "core/tq_child.h"
@@ -21,10 +22,13 @@ public:
   c_temp_file() {
     std::string prefix = c_osdep::getenv("TEMP");
     if (prefix.empty()) prefix = c_osdep::getenv("TMP");
-    if (prefix.empty()) prefix = "/tmp/";
+    const bool is_chosen = !prefix.empty();
+    if (!is_chosen) prefix = "/tmp/";
     const std::string name = "tq_" + std::to_string(c_clock::ticks());
     // TEMP may end in the beginning of a file name or be just a folder, whose parent not everybody can write to.
-    if (!create(prefix + name) && !create(prefix + "/" + name)) throw c_error(err_can_not_open, prefix + name);
+    if (create(prefix + name) || create(prefix + "/" + name)) return;
+    if (!is_chosen) fd = memfd_create(name.c_str(), MFD_CLOEXEC);  // containers may have no place for files
+    if (fd < 0) throw c_error(err_can_not_open, prefix + name);
   }
   ~c_temp_file() { close(fd); }
   c_temp_file(const c_temp_file&) = delete;
