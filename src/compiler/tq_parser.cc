@@ -272,18 +272,22 @@ bool c_parser::comes_later(const std::string& function) {
   return m_functions.count(upper(function));
 }
 
+bool c_parser::is_main_program() const { return m_gen->exec() == m_session->main_module; }
+
 void c_parser::mention(const std::string& variable) {
-  if (m_gen->exec() == m_session->command) m_mentioned.insert(variable);
+  if (m_gen->exec() == m_session->command || is_main_program()) m_mentioned.insert(variable);
 }
 
-// Whether the name stands for a variable already. In a line that is typed, one that earlier lines have left without a
-// value does not count: they may have called a function that could not be found yet.
+// Whether the name stands for a variable already. In a line that is typed and in a main program, one that earlier code
+// has left without a value does not count: it may have called a function that could not be found yet.
 bool c_parser::is_variable(const std::string& name) {
   const c_exec* exec = m_gen->exec();
   uint64_t address;
   if (!exec->has_var(name, address)) return false;
   const unsigned kind = unsigned(address >> 32), slot = unsigned(address);
-  if (exec != m_session->command || m_mentioned.count(name) || kind >= arch::kind_common) return true;
+  if (is_main_program()) exec = m_session->main_exec;
+  else if (exec != m_session->command) return true;
+  if (m_mentioned.count(name) || kind >= arch::kind_common) return true;
   if (exec == m_session->main_exec) return exec->variables[slot].flags != c_data::UNDEF;
   // For the routine that is stopped, its own variables are none of a parent, but those of the line are.
   const unsigned seen_by_routine = kind == arch::kind_parent ? arch::kind_variable : arch::kind_parent;

@@ -107,6 +107,7 @@ private:
   std::string method_name();
   bool is_function(const std::string& name);
   bool only_calls_have_this();
+  bool is_main_program() const;
   void mention(const std::string& variable);
   bool is_variable(const std::string& name);
   bool comes_later(const std::string& function);
@@ -147,7 +148,7 @@ private:
   std::vector<s_subscripted> m_subscripted;
   std::string m_searched;           // the file whose functions these are
   std::set<std::string> m_functions;
-  std::set<std::string> m_mentioned;  // variables, by the line that is typed
+  std::set<std::string> m_mentioned;  // variables, by the typed line or main program
   int m_depth = 0;
 };
 

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <vector>
 #include "core/tq_channel.h"
@@ -42,7 +43,11 @@ std::string c_osdep::getcwd() {
 }
 
 void c_osdep::chdir(const std::string& dir) {
-  if (::chdir(dir.c_str())) throw c_error(err_directory_operation, dir);
+  if (!::chdir(dir.c_str())) return;
+  // Where a folder above is closed to this user, a way from here may be open.
+  std::error_code failed;
+  const auto way = std::filesystem::path(dir).lexically_relative(std::filesystem::current_path(failed));
+  if (::chdir(way.c_str())) throw c_error(err_directory_operation, dir);
 }
 
 std::string c_osdep::get_abs_dir(const std::string& dir) {

@@ -417,7 +417,7 @@ void c_master::print_hosts(c_file_unit* unit) {
   size_t longest = 0;
   for (const s_host_data& host : m_hosts) longest = std::max(longest, host.name.size());
   const size_t width = longest + 5;
-  unit->write_nl(padded("hostname", width) + "slaves");
+  unit->write_nl(padded("hostname ", width) + "slaves");
   unit->write_nl(std::string(longest + 11, '-'));
   for (const s_host_data& host : m_hosts)
     unit->write_nl(padded(host.name, width) + std::to_string(host.slaves.size()));

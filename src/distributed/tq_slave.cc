@@ -46,14 +46,10 @@ void c_slave::run() {
   if (!socket.get_handshake()) throw c_error(err_dtq_version);
   m_helper.add(&m_master);  // not earlier: it would serve whom we refuse
   socket.most_wait = c_socket::for_long;  // a master may be storing large files; one that has gone is noticed
-  while (!m_stop && !socket.is_broken()) {
+  while (!m_stop && !c_signal::ending && !socket.is_broken()) {
     try {
-      if (socket.has_message()) {
-        serve(socket.get_sync_header());
-      } else if (!c_signal::wait_for_input(socket.fd())) {
-        if (c_signal::ending) return;
-        c_signal::clear_interrupt();
-      }
+      if (socket.has_message()) serve(socket.get_sync_header());
+      else if (!c_signal::wait_for_input(socket.fd())) c_signal::clear_interrupt();
     } catch (...) {
       // The connection has ended.
     }

@@ -2,6 +2,7 @@
 // read line by line, without a prompt. Where the output goes to a file, the editor shows itself with the errors.
 #include <fcntl.h>
 #include <histedit.h>
+#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -14,6 +15,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "core/tq_channel.h"
 #include "core/tq_osdep.h"
 #include "core/tq_signal.h"
 #include "core/tq_util.h"
@@ -298,21 +300,28 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
 
 int c_input_command::get_kbrd(int wait) {
   if (m) return m->read_key(wait);
+  c_stream& input = c_stream::standard_input();
+  pollfd channel = {STDIN_FILENO, POLLIN, 0};
+  if (!wait && !input.is_ahead() && poll(&channel, 1, 0) == 0) return -1;
   unsigned char key;
-  return c_stream::standard_input().read(&key, 1) == 1 ? key : -1;
+  return input.read(&key, 1) == 1 ? key : -1;
 }
 
 // The terminal hands over single keys only while one is waited for.
-int s_terminal_editor::read_key(bool) {
+int s_terminal_editor::read_key(bool wait) {
   termios before;
   tcgetattr(STDIN_FILENO, &before);
   termios single = before;
   single.c_lflag &= ~(ICANON | ECHO);
   single.c_cc[VMIN] = 1;
   single.c_cc[VTIME] = 0;
+  const c_channel at_once(open_timer(0));  // windows are served also by a loop that waits for no key
+  pollfd typed = {STDIN_FILENO, POLLIN, 0};
   bool is_ready;
-  do tcsetattr(STDIN_FILENO, TCSANOW, &single);  // again after the shell had the terminal
-  while (!(is_ready = c_signal::wait_for_input(STDIN_FILENO)) && !c_signal::sigint);
+  do {
+    tcsetattr(STDIN_FILENO, TCSANOW, &single);  // again after the shell had the terminal
+    is_ready = c_signal::wait_for_input(wait ? STDIN_FILENO : at_once.fd) && poll(&typed, 1, 0) > 0;
+  } while (wait && !is_ready && !c_signal::sigint);
   unsigned char key;
   const bool found = is_ready && ::read(STDIN_FILENO, &key, 1) == 1;
   tcsetattr(STDIN_FILENO, TCSANOW, &before);

@@ -47,10 +47,10 @@ public:
     return true;
   }
   // To look for more is not to move: what is written next is still appended. An instrument that is silent has not ended,
-  // and waits for what is written to it.
+  // and waits for what is written to it; nobody writes to the standard input, which may be a socket, too.
   bool at_end() override {
     pollfd channel{m_fd, POLLIN, 0};
-    const bool is_dialog = !m_seekable && (fcntl(m_fd, F_GETFL) & O_ACCMODE) == O_RDWR;
+    const bool is_dialog = m_file && !m_seekable && (fcntl(m_fd, F_GETFL) & O_ACCMODE) == O_RDWR;
     if (is_dialog && poll(&channel, 1, 0) == 0) return false;
     const bool is_appending = m_appending;
     const bool is_end = c_stream::at_end();

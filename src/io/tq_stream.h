@@ -48,6 +48,7 @@ public:
   virtual int64_t size() = 0;
   virtual bool truncate() { return false; }  // cuts a file at the position
   virtual bool at_end();                    // looks for more
+  bool is_ahead() const { return !m_writing && m_at < m_end; }  // has bytes that nobody has asked for yet
   bool failed() const { return m_failed; }  // the last read failed for another reason than the end
 
 protected:

@@ -227,6 +227,9 @@ int64_t c_file_unit::get_size() {
 int c_file_unit::eof() {
   if (!is_open()) throw c_error(err_not_opened, 0, number);
   switch (m->kind) {
+    case std_in:
+      if (g_session->input->has_editor()) return 0;  // whoever types may go on
+      [[fallthrough]];
     case file_read: case file_update: case gzip_read: case string_read: {
       if (goes_on()) return 0;
       const bool end = m->io->at_end();

@@ -7,13 +7,24 @@
 
 namespace tq {
 
+// Whether a statement begins there.
+static bool has_marker(const c_exec& exec, int line) {
+  const auto& code = exec.run->code;
+  for (size_t at = 0; at < code.size(); at += code[at].length)
+    if (code[at].word0 == op_line && int(code[at + 2].word0) == line) return true;
+  return false;
+}
+
 // The code that holds the line has the breakpoints of its file put in anew.
 void c_session::apply_breakpoint(const c_breakpoint& b) {
   const auto apply = [&](c_prog* entry) {
     if (entry->cls != c_prog::routine) return false;
     auto* code = static_cast<c_module*>(entry);
-    if (code->file_path != b.file || b.line < int(code->first_line) || b.line > int(code->last_line)) return false;
+    if (!code->run || code->file_path != b.file) return false;
+    if (b.line < int(code->first_line) || b.line > int(code->last_line)) return false;
     machine->set_breakpoints(code);
+    if (b.in_use && !has_marker(*code, b.line))
+      machine->warning("no statement begins in line " + std::to_string(b.line) + " of " + code->file_name);
     return true;
   };
   if (std::any_of(functions.values.begin() + 1, functions.values.end(), apply)) return;

@@ -205,9 +205,9 @@ void c_session::dlm_load(int index) {
   if (index <= 0 || index >= int(modules.size())) throw c_error(err_range);
   c_dlm* module = modules[index];
   if (module->state == c_dlm::failed) throw c_error(err_dlm, "load failed");
-  module->state = c_dlm::failed;
+  c_shared_lib* library = get_library(module->library, module->library);  // which may be built later
   // Without one of its routines none of them can be called.
-  c_shared_lib* library = get_library(module->library, module->library);
+  module->state = c_dlm::failed;
   std::vector<std::pair<c_prog*, void*>> entries;
   for (const std::string& name : module->functions)
     entries.emplace_back(functions[upper(name)], library->get_symbol(symbol_name(name)));

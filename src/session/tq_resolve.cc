@@ -58,10 +58,13 @@ static std::vector<std::string> walk_tree(const std::string& top) {
   std::vector<s_tree_node> tree = {{top, 0, status.st_ino, status.st_dev}};
   for (size_t i = 0; i < tree.size(); ++i) {
     std::error_code failed;
+    std::set<std::string> folders;  // in the same order on every disk
     for (const fs::directory_entry& entry : fs::directory_iterator(tree[i].name, failed)) {
       std::error_code unknown;
-      if (!entry.is_directory(unknown)) continue;  // which most often costs nothing
-      const std::string name = tree[i].name + "/" + entry.path().filename().string();
+      if (entry.is_directory(unknown)) folders.insert(entry.path().filename());  // which most often costs nothing
+    }
+    for (const std::string& folder : folders) {
+      const std::string name = tree[i].name + "/" + folder;
       if (stat(name.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) || is_ancestor(tree, i, status)) continue;
       if (lstat(name.c_str(), &link) != 0) continue;
       if (S_ISLNK(link.st_mode) && !followed.emplace(link.st_dev, link.st_ino).second) continue;

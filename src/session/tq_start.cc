@@ -38,6 +38,7 @@ static const char long_options[] =
 static const char help_text[] =
     " -h:           help                           \n"
     " -v:           show host info                 \n"
+    " -args WORDS:  words for the program          \n"
     " --cache=N:    sets L1 data cache to N KByte  \n"
     " --ncpu=N:     sets # of used CPU's to N      \n"
     " --cmd:        starts in command line mode    \n"
@@ -49,7 +50,10 @@ static const char help_text[] =
     " --no-sse:     don't use SSE extension        \n"
     " --no-sse2:    don't use SSE2 extension       \n"
     " --no-history: without a history of lines     \n"
-    " --daemon:     works for other sessions       \n";
+    " --daemon:     works for other sessions       \n"
+    " --host=NAME:  where the daemon listens       \n"
+    " --port=N:     its port instead of 30303      \n"
+    " --logfile=F:  its log                        \n";
 
 static s_host_info probe_host() {
   s_host_info host;

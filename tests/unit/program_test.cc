@@ -179,7 +179,7 @@ private:
 TEST_F(program, options_that_end_it) {
   const s_result help = run({"-hv"});
   EXPECT_EQ(help.status, 0);
-  EXPECT_EQ(help.out.size(), 14 * 47u);
+  EXPECT_EQ(help.out.size(), 18 * 47u);
   EXPECT_EQ(help.out.find(" -h:           help                           \n"), 0u);
 
   const s_result undefined = run({"--nothing=1", "-h"});
@@ -460,6 +460,8 @@ TEST_F(program, data_between_statements) {
                              "copy_lun, 0, -1, /lines, /eof\n\n; the rest");
   EXPECT_EQ(r.out, "       5k\n       7 [] [  ] [;c]\n[]\n\n; the rest\n\n");
   EXPECT_NE(r.err.find("invalid conversion: x"), std::string::npos) << r.err;
+  EXPECT_EQ(run({}, "x = 0 & while ~eof(0) do begin & readf, 0, x & print, x & end & print, 'end'\n1\n2").out,
+            "       1\n       2\nend\n\n");
 }
 
 TEST_F(terminal, data_and_keys) {
@@ -469,7 +471,7 @@ TEST_F(terminal, data_and_keys) {
   type("5\n");
   type("k = get_kbrd()\n", "\r\n");
   type("q");
-  EXPECT_NE(type("print, a, k\n").find("      5.00000q\r\n"), std::string::npos);
+  EXPECT_NE(type("print, a, k, '[' + get_kbrd(0) + ']'\n").find("      5.00000q[]\r\n"), std::string::npos);
   type("read, 'value? ', a\n", "\nvalue? ");
   EXPECT_NE(type("\x04").find("\r\n% Error: READ: read error"), std::string::npos);
   type("s = 'x' & read, 'name? ', s\n", "\nname? ");

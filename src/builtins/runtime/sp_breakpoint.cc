@@ -14,11 +14,12 @@ static int at_least(const c_data* v, int position, int least) {
   return n;
 }
 
-// A file that is not found is no error: it may come later.
+// A breakpoint in a file that is not found stays without effect.
 static std::string source_path(const s_arg& a) {
-  a.args[0]->check_scalar(s_arg::pos(0));
-  a.args[0]->check_sg(s_arg::pos(0));
-  return c_osdep::get_abs_path(a.session->file_find(*a.args[0]->value.sg, c_session::not_fatal, ""));
+  const std::string& name = text_arg(a, 0);
+  const std::string found = a.session->file_find(name, c_session::not_fatal, "");
+  if (found.empty()) a.machine->warning("file not found: " + name);
+  return c_osdep::get_abs_path(found);
 }
 
 void sp_breakpoint(const s_arg& a) {
