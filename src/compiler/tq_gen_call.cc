@@ -59,7 +59,7 @@ s_operand c_generator::call_result() {
 }
 
 static t_pcode take_first(t_arguments& arguments) {
-  if (arguments.empty() || !arguments[0].key.empty()) throw c_error(err_too_few_args);
+  if (arguments.empty() || !arguments[0].key.empty()) throw c_error(err_too_few_args, "a name comes first");
   const t_pcode first = arguments[0].cell;
   arguments.erase(arguments.begin());
   return first;
@@ -77,7 +77,7 @@ void c_generator::call_named(int opcode, t_arguments& arguments) {
 // In the place of the object, the routine gets a cell of its own that the machine fills.
 t_pcode c_generator::replace_object(t_arguments& arguments) {
   const auto first = std::find_if(arguments.begin(), arguments.end(), [](auto& a) { return a.key.empty(); });
-  if (first == arguments.end()) throw c_error(err_too_few_args);
+  if (first == arguments.end()) throw c_error(err_too_few_args, "an object is required");
   const t_pcode object = first->cell;
   release(object);
   first->cell = new_temp();

@@ -131,6 +131,7 @@ std::string c_parser::slip_in_block() {
   const s_token next = peek();
   const int last = m_taken[0].code;
   const char* const word = c_scanner::reserved_word(next.code);
+  if (next.code == tok_matmul || next.code == tok_matmul2) return "a comment begins with ;";
   if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
   if (word && ahead(1) == '=') return std::string("reserved word: ") + word;
   if (!word) return values_come(true, false) ? value_alone : no_slip;
@@ -152,6 +153,11 @@ std::string c_parser::usual_slip(int wanted) {
   if (next.is_open || m_taken[0].is_open) return "a closing quote is missing";
   if (next.code == tok_equals) return "EQ compares, = assigns";
   if (next.code == tok_differs) return "NE compares";
+  if (next.code == tok_assign_op && next.opcode == op_min) return "LE compares";
+  if (next.code == tok_assign_op && next.opcode == op_max) return "GE compares";
+  if (last == '*' && m_taken[1].code == '*') return "the power is 2^3";
+  if (!m_subscripted.empty() && (last == ':' || next.code == ':')) return "a range is 0:2, 2:* or *";
+  if (wanted == '=') return "a loop is FOR i = 0, 9 DO";
   if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
     return "a sign behind an operator needs parentheses: a * (-b)";
   const char* const word = c_scanner::reserved_word(last);

@@ -285,8 +285,10 @@ void c_parser::assignment_or_call() {
     if (take_if(',')) {
       arguments(list, false);
       if (!ends_statement(peek().code)) unexpected(',');
-    } else if (begins_argument(peek().code) && is_procedure(name)) {
-      unexpected("a comma is missing behind " + name);
+    } else if (begins_argument(peek().code) && !is_variable(name)) {
+      const bool is_known = m_session->has_pro_code(name) ||
+                            !m_session->file_find(lower(name), c_session::not_fatal, "").empty();
+      unexpected((is_known ? "a comma is missing behind " : "there is no procedure ") + name);
     } else if (!ends_statement(peek().code)) {
       unexpected(slip_behind_target(is_variable(name)));
     }

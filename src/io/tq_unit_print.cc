@@ -48,8 +48,9 @@ static std::string pointer_text(t_pt p) {
 static std::string object_text(t_ob o) {
   if (!o.id) return "<NullObject>";
   c_machine& machine = *g_session->machine;
-  if (!machine.heap_valid(o.id, c_data::seg_obj)) throw c_error(err_invalid_object);
-  return "<ObjHeapVar" + std::to_string(o.id) + "(" + machine.obj_addr(o.id, 0)->get_struct_name() + ")>";
+  const std::string name = "<ObjHeapVar" + std::to_string(o.id);
+  if (!machine.heap_valid(o.id, c_data::seg_obj)) throw c_error(err_invalid_object, name + ">");
+  return name + "(" + machine.obj_addr(o.id, 0)->get_struct_name() + ")>";
 }
 
 // The elements of one run. Strings are separated by blanks, and by one from what stands before them when an earlier

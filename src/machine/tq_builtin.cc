@@ -127,6 +127,16 @@ static void add_names(c_error& error, const c_sys_call* routine, const s_arg& ar
   }
 }
 
+// How many arguments would do: what the routine says, else one more or less than it has got. An object is none.
+static void add_count(c_error& error, const c_sys_call* routine, int count) {
+  if (!error.text.empty()) return;
+  const int self = routine->is_method;
+  if (error.code == err_too_few_args)
+    error.text = "at least " + std::to_string(std::max({count + 1, routine->min_args, error.number}) - self);
+  if (error.code == err_too_many_args)
+    error.text = "at most " + std::to_string((error.number ? error.number : count - 1) - self);
+}
+
 // Calls the routine with what `take_arguments` puts into the level's cells. result: null for procedures.
 template <class F>
 void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, c_data* result, F&& take_arguments) {
@@ -180,6 +190,7 @@ void c_machine::s_state::run_builtin(c_sys_call* routine, const t_rcode* block, 
     throw;
   } catch (c_error& error) {
     add_names(error, routine, arg);
+    add_count(error, routine, arg.count);
     fail();
     throw;
   } catch (...) {

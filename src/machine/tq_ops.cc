@@ -381,10 +381,16 @@ int beyond(const c_data* c, c_data::e_type t) {
   });
 }
 
-std::string text_of(const c_data* number) {
-  c_data text;
-  c_data::cvt_to_string(number, &text);
+std::string text_of(const c_data* from) {
+  c_data number, text;
+  number.clone(from);
+  if (c_data::ms_types[number.type].size == 1) convert(&number, c_data::INT);  // a BYTE would be a letter
+  c_data::cvt_to_string(&number, &text);
   return text.value.sg->substr(std::min(text.value.sg->find_first_not_of(' '), text.value.sg->size()));
+}
+
+std::string with_article(c_data::e_type t) {
+  return (t == c_data::INT || t == c_data::SBYTE ? "an " : "a ") + std::string(c_data::ms_types[t].name);
 }
 
 // What keeps a loop with this start from reaching its limit, and which start would do.
@@ -392,14 +398,18 @@ std::string end_of(c_data::e_type type, const c_data* limit) {
   const int side = beyond(limit, type);
   const c_data::e_type wider = type == c_data::ULONG || beyond(limit, c_data::LONG) ? c_data::LONG64 : c_data::LONG;
   if (type == c_data::ULONG64 || beyond(limit, wider)) return "";
-  const auto name = [](c_data::e_type t) {
-    return (t == c_data::INT || t == c_data::SBYTE ? "an " : "a ") + std::string(c_data::ms_types[t].name);
-  };
   const std::string end = with_real(type, [&](auto e) {
     using limits = std::numeric_limits<decltype(e)>;
     return std::to_string(side < 0 ? limits::lowest() : limits::max());
   });
-  return ": " + name(type) + " ends at " + end + ", begin with " + name(wider);
+  return ": " + with_article(type) + " ends at " + end + ", begin with " + with_article(wider);
+}
+
+// The same for a step that is too long, or becomes 0.
+std::string lost_step(c_data::e_type type, const c_data* step) {
+  if (beyond(step, type)) return end_of(type, step);
+  if (step->is_zero() || !c_data::ms_types[type].is_integer) return "";
+  return ": " + with_article(type) + " has no fractions, begin with " + with_article(step->type);
 }
 
 }  // namespace
@@ -438,9 +448,12 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
       down = true;
       machine->una_minor_neg(k, k);
     }
-    const bool is_too_long = beyond(k, type);
+    c_data given;
+    given.clone(k);
     convert(k, type);
-    if (k->is_zero() || is_too_long) throw c_error(err_range, 5);
+    if (k->is_zero() || beyond(&given, type))
+      throw c_error(err_range, machine->get_data_name(variable, 0, nullptr) + ", step " + (down ? "-" : "") +
+                                   text_of(&given) + lost_step(type, &given));
     k->value.word[1] = down;
     step->reset_if_tmp(k);
   }

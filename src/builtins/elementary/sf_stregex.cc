@@ -69,12 +69,12 @@ struct s_places {
 class c_regex {
 public:
   c_regex(const std::string& expression, int flags) {
-    if (is_too_deep(expression)) throw c_error(err_internal, "groups within groups");
-    if (is_too_long(expression)) throw c_error(err_internal, "repeats within repeats");
+    if (is_too_deep(expression)) refuse("too many groups within groups");
+    if (is_too_long(expression)) refuse("too many repeats within repeats");
     if (const int status = regcomp(&m_regex, expression.c_str(), REG_EXTENDED | flags)) {
       char reason[80];
       regerror(status, &m_regex, reason, sizeof reason);
-      throw c_error(err_internal, reason);
+      refuse(reason);
     }
     m_regex.regs_allocated = REGS_FIXED;
   }
@@ -98,6 +98,9 @@ public:
   }
 
 private:
+  [[noreturn]] static void refuse(const std::string& reason) {
+    throw c_error(err_internal, "in the expression: " + reason);
+  }
   regex_t m_regex;
 };
 

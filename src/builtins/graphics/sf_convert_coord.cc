@@ -31,7 +31,7 @@ static std::vector<double> read_points(const s_arg& a) {
   std::vector<double> points, values(first->nelem());
   if (ndim == 2) {
     const int parts = first->desc->extent(0);
-    if (a.count > 1) throw c_error(err_too_many_args);
+    if (a.count > 1) throw c_error(err_too_many_args, 0, 1);
     if (parts != 2 && parts != 3) throw c_error(err_invalid_dimension, s_arg::pos(0), parts);
     read_values(first, first->nelem(), values.data());
     points.resize(values.size() / parts * 3);
@@ -68,7 +68,7 @@ void sf_convert_coord(const s_arg& a) {
   std::vector<double> points = read_points(a);
   c_device& device = *a.session->graphics->device;
   device.prepare();
-  if (from > to) throw c_error(err_not_implemented, "");
+  if (from > to) throw c_error(err_not_implemented, "this direction");
   take_axes(device, a.key_set(k_t3d) || *sysvar<int32_t>("P", "T3D"));
   const s_page_part across = device.page_part(c_device::AXIS_X), up = device.page_part(c_device::AXIS_Y);
   for (size_t i = 0; i < points.size() && from != to; i += 3) {

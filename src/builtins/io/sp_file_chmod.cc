@@ -14,7 +14,7 @@ void sp_file_chmod(const s_arg& a) {
   unsigned mode = 0;
   for (int i = 0; i < int(std::size(bits)); ++i)
     if (a.key_set(i)) mode |= bits[i];
-  if (!mode) throw c_error(err_not_implemented, "");
+  if (!mode) throw c_error(err_not_implemented, "permissions without keywords");
   for (const std::string& path : find_files(names, a.key_set(k_noexpand_path))) c_osdep::chmod(path, mode);
 }
 

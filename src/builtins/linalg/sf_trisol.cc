@@ -10,7 +10,7 @@ template <class T>
 static void solve(int32_t n, const T* a, const T* b, const T* c, const T* r, T* x) {
   const linalg::c_scratch<T> g(n);
   const auto pivot = [](T v) {
-    if (std::abs(v) == 0) throw c_error(err_internal, "TRISOL failed");
+    if (std::abs(v) == 0) throw c_error(err_internal, "TRISOL failed: it divides by 0, where LA_TRIDC exchanges rows");
     return v;
   };
   T bet = pivot(b[0]);

@@ -60,8 +60,8 @@ void sf_ncdf_attcopy(const s_arg& a) {
   const int from = c_netcdf::id_arg(a, a.count);
   const bool in_global = a.key_set(k_in_global), out_global = a.key_set(k_out_global);
   const int wanted = 5 - in_global - out_global;
-  if (a.count < wanted) throw c_error(err_too_few_args);
-  if (a.count > wanted) throw c_error(err_too_many_args);
+  if (a.count < wanted) throw c_error(err_too_few_args, 0, wanted);
+  if (a.count > wanted) throw c_error(err_too_many_args, 0, wanted);
   const int name_at = in_global ? 1 : 2;
   const int to = c_netcdf::get_id(a.args[name_at + 1]->cvt_i4());
   const int source = in_global ? NC_GLOBAL : c_netcdf::varnum(from, a.args[1]);
