@@ -206,7 +206,12 @@ void read_item(const std::string& text, T* v, const s_fmt_code& item, int* used)
       break;
     default: throw c_error(err_invalid_format, std::string(1, "IBOZ"[item.code]) + " can't be read");
   }
-  *used = item.width > 0 ? item.width : int(taken);
+  *used = int(taken);
+  if (item.width <= 0) return;
+  *used = item.width;
+  // A second number in a column is lost: its places were counted wrongly.
+  const size_t next = text.find_first_not_of(" \t,+-.", taken);
+  if (next != std::string::npos && is_digit(text[next])) c_cvt_util::ms_is_cut = true;
 }
 
 }  // namespace

@@ -33,11 +33,24 @@ public:
   bool is_cut_off() const { return m_needed > m_size; }
   // Whether it ends with a part of four bytes, as it may after records of a single variable.
   bool ends_early() const { return (m_needed + 3) / 4 * 4 > m_size; }
+  // Whether the file, which may have grown, holds an element of a variable.
+  bool holds(int variable, const std::vector<size_t>& element) {
+    if (size_t(variable) >= m_variables.size()) return true;  // a new one
+    const s_variable& v = m_variables[size_t(variable)];
+    int64_t at = 0;
+    for (size_t i = v.has_records; i < v.dims.size(); ++i) at = at * v.dims[i] + int64_t(element[i]);
+    const int64_t record = v.has_records ? int64_t(element[0]) * m_record_size : 0;
+    m_file.clear();
+    return v.place + record + (at + 1) * v.value_size <= m_file.seekg(0, std::ios::end).tellg();
+  }
 
 private:
   enum { dimensions = 10, variables = 11, attributes = 12 };  // tags of lists
   struct s_variable {
-    int64_t place, size;
+    int64_t place, size;  // the latter without those of further records
+    int value_size;
+    bool has_records;
+    std::vector<int64_t> dims;
   };
 
   static int type_size(int64_t type) {
@@ -79,9 +92,11 @@ private:
     if (n_dims < 0 || n_dims > m_left) return refuse();
     int64_t size = 1;
     bool has_records = false;
+    std::vector<int64_t> dims;
     for (int64_t i = 0; i < n_dims && m_left >= 0; ++i) {
       const uint64_t dim = uint64_t(number(m_width));
       if (dim >= m_dims.size()) return refuse();
+      dims.push_back(m_dims[dim]);
       if (!i && !m_dims[dim]) has_records = true;
       else if (__builtin_mul_overflow(size, m_dims[dim], &size)) return refuse();
     }
@@ -90,18 +105,20 @@ private:
     number(m_width);  // its size, too narrow for large ones
     const int64_t place = number(m_version == 1 ? 4 : 8);
     if (!value_size || place < 0 || __builtin_mul_overflow(size, value_size, &size)) return refuse();
-    if (has_records) m_records.push_back({place, size});
-    else need(place, size);
+    m_variables.push_back({place, size, value_size, has_records, dims});
+    if (!has_records) need(place, size);
   }
   // Records follow each other, in each the values of all variables that have any.
   void need_records(int64_t n) {
-    int64_t step = 0, before;
-    for (const s_variable& v : m_records) {
-      const int64_t padded = m_records.size() == 1 ? v.size : (v.size + 3) / 4 * 4;
-      if (padded < 0 || __builtin_add_overflow(step, padded, &step)) return refuse();
+    int64_t before;
+    const bool is_single = std::ranges::count(m_variables, true, &s_variable::has_records) == 1;
+    for (const s_variable& v : m_variables) {
+      const int64_t padded = !v.has_records ? 0 : is_single ? v.size : (v.size + 3) / 4 * 4;
+      if (padded < 0 || __builtin_add_overflow(m_record_size, padded, &m_record_size)) return refuse();
     }
-    if (__builtin_mul_overflow(step, n - 1, &before)) return refuse();
-    for (const s_variable& v : m_records) need(v.place, v.size, before);
+    if (__builtin_mul_overflow(m_record_size, n - 1, &before)) return refuse();
+    for (const s_variable& v : m_variables)
+      if (v.has_records) need(v.place, v.size, before);
   }
   void need(int64_t place, int64_t size, int64_t before = 0) {
     int64_t end;
@@ -111,8 +128,8 @@ private:
 
   std::ifstream m_file;
   int64_t m_size, m_left;  // the latter is negative when the header has turned out to be unsound
-  int64_t m_needed = 0;
+  int64_t m_needed = 0, m_record_size = 0;
   int m_version = 0, m_width = 4;
   std::vector<int64_t> m_dims;
-  std::vector<s_variable> m_records;
+  std::vector<s_variable> m_variables;
 };

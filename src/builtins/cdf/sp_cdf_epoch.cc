@@ -41,7 +41,9 @@ static void parse_epoch(const s_arg& a, std::optional<T> (*parse)(const std::str
   a.args[0]->check_sg(s_arg::pos(0));
   a.args[0]->check_size_one(s_arg::pos(0));
   const std::optional<T> epoch = parse(*a.args[0]->elems<std::string>());
-  if (!epoch) throw c_error(err_message, "illegal epoch string");
+  if (!epoch)
+    throw c_error(err_message, "illegal epoch string, unlike " + cdf_encode_epoch(T{}, 0) + " and " +
+                                   cdf_encode_epoch(T{}, 3));
   set_epoch(a.result, *epoch);
 }
 

@@ -35,12 +35,11 @@ void sp_cdf_varput(const s_arg& a) {
   if (data->type == c_data::STRING) {
     cdf_convert(sf_ubyte, data, &bytes);
     data = &bytes;
-  } else {
-    data->check_pod(s_arg::pos(2));
   }
   c_cdf_file& file = c_cdf::check_id(a);
   s_cdf_variable& v = variable_arg(a, file, k_zvariable);
   const c_data::e_type type = c_cdf::tqtype(v.type, c_cdf::as_bytes);
+  if (data->type != type) data->check_pod(s_arg::pos(2));  // EPOCH16 values are complex ones
   c_auto_mem<8> scratch;
   const void* values = arg_same(data->type, data, type, c_data::ms_types[type].size, scratch);
 

@@ -43,12 +43,11 @@ public:
       cut(whole, size, to + i * step, dimension + 1,
           place * m_dims[dimension] + start[dimension] + int64_t(i) * stride[dimension]);
   }
-  // Whether it has at most n elements.
-  bool fits(int64_t n) const {
-    int64_t elements = 1;
+  int64_t n_elements() const {
+    int64_t n = 1;
     for (const int32 c : count)
-      if (__builtin_mul_overflow(elements, c, &elements)) return false;
-    return elements <= n;
+      if (__builtin_mul_overflow(n, c, &n)) return INT64_MAX;
+    return n;
   }
 
   std::vector<int32> start, stride, count;
@@ -147,22 +146,26 @@ void sp_hdf_sd_adddata(const s_arg& a) {
 
   // The last dimension of the data is the first of the library, but for those of extent 1 that the language drops.
   std::vector<int32> count(set.dims.size(), 1);
+  const bool has_size = a.key(k_count) || a.key(k_stride);
+  bool is_clear = true;
   if (const c_array_desc* shape = values.value()->shape(); shape && shape->nelem > 1) {
     if (shape->ndim > count.size()) throw c_error(err_too_many_dims, s_arg::pos(1));
     const auto lacking = set.dims.begin() + int(count.size() - shape->ndim);
     const bool are_dropped = std::all_of(set.dims.begin(), lacking, [](int32 size) { return size == 1; });
     std::reverse_copy(shape->dims.begin(), shape->dims.begin() + shape->ndim,
                       count.begin() + (are_dropped ? lacking - set.dims.begin() : 0));
+    is_clear = has_size || are_dropped || std::equal(count.begin(), count.begin() + shape->ndim, set.dims.begin());
   }
   for (size_t i = 0; i < count.size() && !a.key(k_count); ++i)
     if (count[i] > set.dims[i]) throw c_error(err_range, s_arg::pos(1));
   c_section section(a, set.dims, count);
   section.read_keys();
-  if (!section.fits(values.value()->nelem())) throw c_error(err_size_mismatch);
+  if (section.n_elements() > values.value()->nelem()) throw c_error(err_size_mismatch, s_arg::pos(1));
   c_hdf4::check_writing(id, true);
   prepare_writing(id, section);
   check_room(set);
   warn_of_lost_numbers(a, values.value(), c_hdf4::storage(set.type));
+  if (!is_clear) a.machine->warning("the data lie along the last dimensions of the set, COUNT tells where else");
   c_hdf4::check(SDwritedata(id, section.start.data(), section.stride.data(), section.count.data(), elements));
   // Who reads the file meanwhile must find a whole stream: over half of one the library can end the session.
   if (coder_of(id) != COMP_CODE_NONE) c_hdf4::check(SDendaccess(id));

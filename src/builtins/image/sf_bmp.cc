@@ -115,7 +115,8 @@ void exchange_red_and_blue(uint8_t* pixels, int n) {
 void sf_query_bmp(const s_arg& a) {
   query_image(a, [](const std::string& name) {
     const s_bmp_header header(c_auto_file(name, "rb").file);
-    return s_image_info{1, header.get<int32_t>(at_width), height_of(header), true, "BMP"};
+    const bool has_palette = header.get<uint16_t>(at_bits) <= 8;
+    return s_image_info{has_palette ? 1 : 3, header.get<int32_t>(at_width), height_of(header), has_palette, "BMP"};
   });
 }
 

@@ -82,7 +82,8 @@ int true_key(const s_arg& a, int key) {
 void sf_query_jpeg(const s_arg& a) {
   query_image(a, [](const std::string& name) {
     const c_jpeg_reader jpeg(name);
-    return s_image_info{3, int(jpeg.m_object.output_width), int(jpeg.m_object.output_height), false, "JPEG"};
+    const jpeg_decompress_struct& d = jpeg.m_object;
+    return s_image_info{d.output_components, int(d.output_width), int(d.output_height), false, "JPEG"};
   });
 }
 

@@ -46,6 +46,7 @@ public:
   int colour() const { return png_get_color_type(m_png, m_info); }
   bool has_palette() const { return colour() == PNG_COLOR_TYPE_PALETTE; }
   int bits() const { return png_get_bit_depth(m_png, m_info); }
+  c_data::e_type sample() const { return bits() == 16 ? c_data::UINT : c_data::BYTE; }
 
   png_structp m_png = nullptr;
   png_infop m_info = nullptr;
@@ -81,7 +82,7 @@ void sf_query_png(const s_arg& a) {
     c_png png(name, false);
     png.read_header();
     const int channels = png.colour() == PNG_COLOR_TYPE_RGB ? 3 : 1;
-    return s_image_info{channels, png.width(), png.height(), png.has_palette(), "PNG"};
+    return s_image_info{channels, png.width(), png.height(), png.has_palette(), "PNG", png.sample()};
   });
 }
 
@@ -91,8 +92,8 @@ void sf_read_png(const s_arg& a) {
   png.read_header();
   if (png.has_palette()) s_palette::check_count(a, 1);
   const s_layout layout(png.colour() == PNG_COLOR_TYPE_RGB, png.width(), png.height());
-  const int size = png.bits() == 16 ? 2 : 1;
-  create_image(a.result, size == 2 ? c_data::UINT : c_data::BYTE, layout.extents());
+  const int size = c_data::ms_types[png.sample()].size;
+  create_image(a.result, png.sample(), layout.extents());
   std::vector<png_bytep> rows =
       rows_of(a.result->elems<uint8_t>(), layout.row * size, layout.height, a.key_set(sf_read_png_key::k_order));
   png.run("read", [&] {

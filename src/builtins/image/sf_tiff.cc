@@ -25,6 +25,7 @@ TQ_LATE(library, TIFFGetField);
 TQ_LATE(library, TIFFGetFieldDefaulted);
 TQ_LATE(library, TIFFIsTiled);
 TQ_LATE(library, TIFFLastDirectory);
+TQ_LATE(library, TIFFNumberOfDirectories);
 TQ_LATE(library, TIFFNumberOfStrips);
 TQ_LATE(library, TIFFOpen);
 TQ_LATE(library, TIFFReadDirectory);
@@ -90,7 +91,7 @@ private:
 
 struct s_header {
   uint32_t width = 0, height = 0;
-  uint16_t format = 1, samples = 0, bits = 0, planar = PLANARCONFIG_CONTIG;
+  uint16_t format = 1, samples = 0, bits = 0, planar = PLANARCONFIG_CONTIG, photometric = 0;
 
   explicit s_header(TIFF* tif) {
     TIFFGetField(tif, TIFFTAG_IMAGEWIDTH, &width);
@@ -100,7 +101,7 @@ struct s_header {
     TIFFGetFieldDefaulted(tif, TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetField(tif, TIFFTAG_PLANARCONFIG, &planar);
     // JPEG pictures hold brightness and hue; the library turns them into colours when it is asked to.
-    uint16_t scheme = 0, photometric = 0;
+    uint16_t scheme = 0;
     TIFFGetField(tif, TIFFTAG_COMPRESSION, &scheme);
     TIFFGetField(tif, TIFFTAG_PHOTOMETRIC, &photometric);
     if (scheme == COMPRESSION_JPEG && photometric == PHOTOMETRIC_YCBCR)
@@ -158,10 +159,9 @@ void sf_query_tiff(const s_arg& a) {
   query_image(a, [](const std::string& name) {
     const c_tiff tif = open_tiff(name, "rm");
     const s_header h(tif.get());
-    if (h.bits == 1) throw c_error(err_tiff, "bps");
-    h.type();
     h.check_size();
-    return s_image_info{h.samples, int(h.width), int(h.height), false, "TIFF"};
+    return s_image_info{h.samples, int(h.width), int(h.height), h.photometric == PHOTOMETRIC_PALETTE, "TIFF", h.type(),
+                        int(TIFFNumberOfDirectories(tif.get()))};
   });
 }
 

@@ -26,7 +26,8 @@ void query_image(const s_arg& a, s_image_info (*read_info)(const std::string& na
     f.add("CHANNELS", info.channels)
         .empty("DIMENSIONSS", c_data::LONG, {2})
         .add("HAS_PALETTE", int16_t(info.has_palette));
-    f.add("NUM_IMAGES", 1).add("IMAGE_INDEX", 0).add("PIXEL_TYPE", int16_t(1)).add("TYPE", info.type);
+    f.add("NUM_IMAGES", info.images).add("IMAGE_INDEX", 0);
+    f.add("PIXEL_TYPE", int16_t(c_data::ms_types[info.pixel].code)).add("TYPE", info.type);
     f.values[1].elems<int32_t>()[0] = info.width;
     f.values[1].elems<int32_t>()[1] = info.height;
     c_data description;
@@ -105,7 +106,7 @@ c_image_bytes::c_image_bytes(const s_arg& a, int i) {
 }
 
 void s_palette::check_count(const s_arg& a, int first) {
-  if (a.count > first && a.count < first + 3) throw c_error(err_too_few_args);
+  if (a.count > first && a.count < first + 3) throw c_error(err_too_few_args, 0, first + 3);
 }
 
 s_palette::s_palette(const s_arg& a, int first) {

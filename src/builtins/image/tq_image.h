@@ -12,6 +12,8 @@ struct s_image_info {
   int channels, width, height;
   bool has_palette;
   const char* type;
+  c_data::e_type pixel = c_data::BYTE;
+  int images = 1;  // that can be read
 };
 
 // A QUERY_ function: 1 when `read_info` finds an image in the file, which a second argument then describes, else 0.

@@ -42,6 +42,19 @@ int solve(int method, double condition, const c_columns<T>& a, const c_columns<T
   });
 }
 
+// Whether a column, or a row of a wide matrix, had nothing but rounding errors left behind the others. LAPACK only
+// refuses an exact 0 there, and makes a solution of the errors. The triangle is what it has put in the matrix's place.
+template <class T>
+bool is_dependent(const c_columns<T>& triangle) {
+  const bool is_wide = triangle.rows < triangle.columns;
+  for (int32_t k = 0; k < std::min(triangle.rows, triangle.columns); ++k) {
+    real_of<T> size = 0;
+    for (int32_t i = 0; i <= k; ++i) size = std::hypot(size, std::abs(is_wide ? triangle(k, i) : triangle(i, k)));
+    if (std::abs(triangle(k, k)) < 10 * std::numeric_limits<real_of<T>>::epsilon() * size) return true;
+  }
+  return false;
+}
+
 // b - A x in the place of b.
 template <class T>
 void subtract_product(const c_columns<T>& a, const c_columns<T>& x, const c_columns<T>& b) {
@@ -86,6 +99,8 @@ void sf_la_least_squares(const s_arg& a) {
     for (int32_t k = 0; k < count; ++k) std::copy_n(&right(0, k), m, &x(0, k));
     int32_t found_rank = std::min(m, n);
     const int info = solve(method, condition, whole, x, found_rank);
+    if (method == triangles && !info && is_dependent(whole))
+      a.machine->warning(std::string(low_rank) + ", and the solution may be wrong: set METHOD=1");
 
     c_data rank, residual;
     rank.set_i4(found_rank);

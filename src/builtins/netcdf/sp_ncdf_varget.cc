@@ -86,6 +86,9 @@ void sp_ncdf_varget(const s_arg& a) {
   part.read_count(a, key::k_count, range_error(key::k_count));
   c_data value;
   c_netcdf::alloc(&value, part.type, part.count);
+  std::vector<size_t> last = part.start;
+  for (int i = 0; i < part.n_dims; ++i) last[i] += (part.count[i] - 1) * part.stride[i];
+  c_netcdf::check_element(part.id, part.variable, last);
   c_netcdf::check(
       nc_get_vars(part.id, part.variable, part.start.data(), part.count.data(), part.stride.data(), value.data()));
   s_arg::put(a.args[2], std::move(value));
@@ -98,6 +101,7 @@ void sp_ncdf_varget1(const s_arg& a) {
   part.read_offset(a, key::k_offset, range_error(key::k_offset));
   c_data value;
   c_netcdf::alloc(&value, part.type, {});
+  c_netcdf::check_element(part.id, part.variable, part.start);
   c_netcdf::check(nc_get_var1(part.id, part.variable, part.start.data(), value.data()));
   s_arg::put(a.args[2], std::move(value));
 }

@@ -139,7 +139,7 @@ int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
 
 int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   const auto writer = find_writer(name);
-  check_file(a, e_file_library::netcdf, name, err_netcdf);
+  const e_file_state state = check_file(a, e_file_library::netcdf, name, err_netcdf);
   s_open before;
   if (mode == NC_WRITE && writer != ms_valids.end()) {
     before = *writer;
@@ -154,13 +154,23 @@ int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   };
   const int id = open_as(before.id, open_once, nc_close);
   check(status);
-  add(a, {id, name, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0});
+  s_open next{id, name, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0};
+  if (state == e_file_state::cut_off) next.header = std::make_shared<c_classic_header>(name.c_str());
+  if (next.header && !next.header->is_sound()) next.header.reset();
+  add(a, next);
   return id;
 }
 
 int c_netcdf::get_id(int id) {
   if (find_id(id) == ms_valids.end()) throw c_error(err_netcdf, "invalid NETCDF id");
   return id;
+}
+
+void c_netcdf::check_element(int id, int variable, const std::vector<size_t>& element) {
+  const auto open = find_id(id);
+  if (!open->header) return;
+  nc_sync(id);  // by now the program, or another one, may have written more
+  if (!open->header->holds(variable, element)) throw c_error(err_netcdf, open->name + " ends before these values");
 }
 
 void c_netcdf::close(int id) {

@@ -6,9 +6,11 @@
 #pragma once
 #include <netcdf.h>
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 #include "builtins/tq_args.h"
+#include "host/tq_classic_netcdf.h"
 #include "host/tq_late_library.h"
 #include "host/tq_open_files.h"
 #include "session/tq_fields.h"
@@ -50,6 +52,8 @@ public:
   static int create(const s_arg& a, const std::string& path, int mode);
   static int open(const s_arg& a, const std::string& name, int mode);
   static int get_id(int id);
+  // Throws where a file that has been cut off lacks an element of a variable: the library would read it as 0.
+  static void check_element(int id, int variable, const std::vector<size_t>& element);
   static void close(int id);
 
 private:
@@ -58,6 +62,7 @@ private:
     std::string name;
     s_file_identity file;
     int n_writers = 0;
+    std::shared_ptr<c_classic_header> header;  // of a file that has been cut off
   };
   static std::vector<s_open>::iterator find_id(int id);
   static std::vector<s_open>::iterator find_writer(const std::string& file);
