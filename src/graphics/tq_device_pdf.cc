@@ -44,8 +44,7 @@ private:
 };
 
 void c_device_pdf::begin_page() {
-  const std::string box = " /MediaBox [ 0 0 " + std::to_string(whole(72 * m_page.size[0])) + " " +
-                          std::to_string(whole(72 * m_page.size[1])) + "]";
+  const std::string box = " /MediaBox [ 0 0 " + text(72 * m_page.size[0]) + " " + text(72 * m_page.size[1]) + "]";
   if (m_page_count == 1) {
     m_offsets.assign(first_page, 0);
     m_first_box = box;

@@ -116,11 +116,12 @@ void c_device_ps::begin_file(const std::string& box) {
 void c_device_ps::begin_page() {
   const s_page p = on_paper();
   const bool is_turned = p.is_landscape && !p.is_encapsulated;
-  const double left = is_turned ? std::max(short_side - p.offset[1] - p.size[1], 0.) : p.offset[0];
-  const double bottom = is_turned ? p.offset[0] : p.offset[1];
-  std::string box;
-  for (const double v : {left, bottom, left + p.size[is_turned], bottom + p.size[!is_turned]})
-    box += (box.empty() ? "" : " ") + std::to_string(whole(72 * v));
+  // In whole points, of which the last ones may be begun.
+  const int left = whole(72 * (is_turned ? std::max(short_side - p.offset[1] - p.size[1], 0.) : p.offset[0]));
+  const int bottom = whole(72 * p.offset[!is_turned]);
+  const int right = left + whole(72 * p.size[is_turned] + 0.98), top = bottom + whole(72 * p.size[!is_turned] + 0.98);
+  std::string box = std::to_string(left);
+  for (const int v : {bottom, right, top}) box += " " + std::to_string(v);
   if (m_page_count == 1) begin_file(m_first_box = box);
   if (!p.is_encapsulated) {
     put_line("%%Page: ", m_page_count, " ", m_page_count);
@@ -130,8 +131,7 @@ void c_device_ps::begin_page() {
   }
   put_line("/pgsave save def");
   // Viewers turn the page back. Its lower left corner is the lower right one of the paper.
-  const double corner = is_turned ? left + p.size[1] : left;
-  if (!p.is_encapsulated) put(whole(72 * corner), " ", whole(72 * bottom), " translate ");
+  if (!p.is_encapsulated) put(is_turned ? left + 72 * p.size[1] : left, " ", bottom, " translate ");
   if (is_turned) put("90 rotate ");
   put_line(72. / m_units_per_inch, " dup scale");
   put_line("1 setlinejoin");  // round: pointed corners of thick curves would reach beyond the data

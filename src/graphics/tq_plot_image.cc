@@ -54,6 +54,7 @@ void c_plot_data::xyouts() {
   const int alignment = m_alignment > 0.666 ? right : m_alignment > 0.333 ? centre : left;
   m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_text, x, y, z, 0, m_charsize * height, alignment,
                                   m_orientation);
+  if (coord == c_device::COORD_NORMAL && m_device->m_region_set) m_width *= std::abs(m_device->m_region[0]);
 }
 
 void c_plot_data::tv() {

@@ -96,21 +96,22 @@ void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
   if (place.height < 0) place.height = bottom;
 }
 
-// The base is as large as what it holds. Widgets without a size are as large as the base.
+// The base is as large as what it holds. If it has a size, a widget without one in its corner fills it.
 void c_widget_base::arrange_freely(const std::vector<c_widget*>& all) {
   int right = 0, bottom = 0;
-  for (const c_widget* w : all) {
-    const s_area p = sized(*w);
-    if (p.width > 0) right = std::max(right, p.width + std::max(p.x, 0));
-    if (p.height > 0) bottom = std::max(bottom, p.height + std::max(p.y, 0));
+  for (c_widget* w : all) {
+    s_area& p = w->place;
+    p.x = std::max(p.x, 0);
+    p.y = std::max(p.y, 0);
+    const bool is_in_corner = !p.x && !p.y;
+    if (is_in_corner && p.width < 0) p.width = place.width;
+    if (is_in_corner && p.height < 0) p.height = place.height;
+    p = sized(*w);
+    right = std::max(right, p.x + p.width);
+    bottom = std::max(bottom, p.y + p.height);
   }
   if (place.width < 0) place.width = right > 0 ? right : 100;
   if (place.height < 0) place.height = bottom > 0 ? bottom : 20;
-  for (c_widget* w : all) {
-    s_area& p = w->place;
-    p = {std::max(p.x, 0), std::max(p.y, 0), p.width < 0 ? place.width : p.width,
-         p.height < 0 ? place.height : p.height};
-  }
 }
 
 }  // namespace tq

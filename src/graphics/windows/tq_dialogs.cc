@@ -77,13 +77,16 @@ static void return_keyboard(unsigned long owner) {
   for (int i = 0; i < 20 && c_display::active() != owner; ++i) Fl::wait(0.01);
 }
 
+static double seconds() { return double(c_clock::ticks()) * c_clock::ms_cvt; }
+
 // What the user types on for another program answers no question: keys count after a pause, or after two seconds.
+// That begins when the question first gets the keyboard: who comes back to it needn't wait.
+static double rest, pause, longest;
 static int skip_typing(int event, Fl_Window* window) {
-  static double pause, longest;
-  const double now = double(c_clock::ticks()) * c_clock::ms_cvt;
-  if (event == FL_FOCUS) pause = now + 0.5, longest = now + 2;
+  const double now = seconds();
+  if (event == FL_FOCUS && !longest) pause = now + rest, longest = now + 2;
   if (event != FL_KEYDOWN || now > pause) return Fl::handle_(event, window);
-  pause = std::min(now + 0.5, longest);
+  pause = std::min(now + rest, longest);
   return 1;
 }
 
@@ -94,9 +97,14 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   const c_toolkit_wait wait;
   const unsigned long owner = take_keyboard();
+  // Who has just answered types for the next question, but a key that is held down repeats itself.
+  static double answered = -1;
+  rest = seconds() > answered + 1 ? 0.5 : 0.1;
+  longest = 0;
   if (c_display::has_manager() && !fl_find(owner)) Fl::event_dispatch(skip_typing);
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
   Fl::event_dispatch(nullptr);
+  answered = seconds();
   check_end();
   return_keyboard(owner);
   if (pressed >= 0) return places[pressed];
@@ -117,6 +125,9 @@ std::vector<std::string> pick_files() {
   Fl_File_Chooser chooser(".", nullptr, Fl_File_Chooser::MULTI, "TQ File Chooser");
   chooser.preview(0);
   const unsigned long owner = take_keyboard();
+  Fl_Window* const window = chooser.newButton->window();
+  window->hotspot(window->resizable());  // where the chooser would move it afterwards
+  c_display::show_dialog(window);
   chooser.show();
   if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) keep_cursor(name);
   const c_toolkit_wait wait;

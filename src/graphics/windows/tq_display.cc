@@ -112,17 +112,25 @@ static bool is_screen_taken() {
   return active && has_state(active, "_NET_WM_STATE_FULLSCREEN");
 }
 
-// Managers take a window's time of use when they get it, and the toolkit makes and shows a window in one go.
-void c_display::show_quietly(Fl_Window* window) {
-  if (is_screen_taken()) return window->show();
-  const Atom time_of_use = XInternAtom(fl_display, "_NET_WM_USER_TIME", False);
-  const long never = 0;
+// Managers read what is noted down about a window when they get it, and the toolkit makes and shows one in one go.
+static void show_noted(Fl_Window* window, const char* name, Atom type, long value) {
+  const Atom property = XInternAtom(fl_display, name, False);
   XGrabServer(fl_display);
   window->show();
-  XChangeProperty(fl_display, fl_xid(window), time_of_use, XA_CARDINAL, 32, PropModeReplace,
-                  reinterpret_cast<const unsigned char*>(&never), 1);
+  XChangeProperty(fl_display, fl_xid(window), property, type, 32, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(&value), 1);
   XUngrabServer(fl_display);
   XFlush(fl_display);
+}
+
+void c_display::show_quietly(Fl_Window* window) {
+  if (is_screen_taken()) window->show();
+  else show_noted(window, "_NET_WM_USER_TIME", XA_CARDINAL, 0);  // never used
+}
+
+void c_display::show_dialog(Fl_Window* window) {
+  const Atom dialog = XInternAtom(fl_display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
+  show_noted(window, "_NET_WM_WINDOW_TYPE", XA_ATOM, long(dialog));
 }
 
 // Asks as a pager does, which acts for the user.

@@ -23,6 +23,7 @@ public:
 
   // What window managers refuse to programs while the user types elsewhere.
   static void show_quietly(Fl_Window* window);  // a new one, which leaves the keyboard where it is
+  static void show_dialog(Fl_Window* window);   // a new one, which managers of tiles let float
   static void raise(const Fl_Window* window);   // above the others
   static unsigned long active();                // the window that has the keyboard, of any program; 0 for none
   static void activate(unsigned long window);   // above the others, with the keyboard
