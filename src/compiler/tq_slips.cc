@@ -156,7 +156,8 @@ std::string c_parser::usual_slip(int wanted) {
   if (next.code == tok_assign_op && next.opcode == op_min) return "LE compares";
   if (next.code == tok_assign_op && next.opcode == op_max) return "GE compares";
   if (last == '*' && m_taken[1].code == '*') return "the power is 2^3";
-  if (!m_subscripted.empty() && (last == ':' || next.code == ':')) return "a range is 0:2, 2:* or *";
+  if (!m_subscripted.empty() && (last == ':' || (next.code == ':' && (opens(last) || last == ','))))
+    return "a range is 0:2, 2:* or *";
   if (wanted == '=') return "a loop is FOR i = 0, 9 DO";
   if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
     return "a sign behind an operator needs parentheses: a * (-b)";

@@ -1,6 +1,7 @@
 // Statements, routines and whole units.
 #include <utility>
 #include "compiler/tq_parser.h"
+#include "session/tq_find_routine.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -286,8 +287,10 @@ void c_parser::assignment_or_call() {
       arguments(list, false);
       if (!ends_statement(peek().code)) unexpected(',');
     } else if (begins_argument(peek().code) && !is_variable(name)) {
-      const bool is_known = m_session->has_pro_code(name) ||
-                            !m_session->file_find(lower(name), c_session::not_fatal, "").empty();
+      const auto is_in = [&](const std::string& path) { return routines_in(path, "PRO").count(name) > 0; };
+      const bool stands_below = m_gen->exec()->cls == c_prog::routine && is_in(m_inputs.top()->path);
+      const bool is_known = m_session->has_pro_code(name) || stands_below ||
+                            is_in(m_session->file_find(lower(name), c_session::not_fatal, ""));
       unexpected((is_known ? "a comma is missing behind " : "there is no procedure ") + name);
     } else if (!ends_statement(peek().code)) {
       unexpected(slip_behind_target(is_variable(name)));
