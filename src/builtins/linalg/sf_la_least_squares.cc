@@ -46,11 +46,14 @@ int solve(int method, double condition, const c_columns<T>& a, const c_columns<T
 // refuses an exact 0 there, and makes a solution of the errors. The triangle is what it has put in the matrix's place.
 template <class T>
 bool is_dependent(const c_columns<T>& triangle) {
+  using real = real_of<T>;
   const bool is_wide = triangle.rows < triangle.columns;
+  const real length = real(std::max(triangle.rows, triangle.columns));  // errors add up along it
+  const real limit = std::max(real(10), std::sqrt(length)) * std::numeric_limits<real>::epsilon();
   for (int32_t k = 0; k < std::min(triangle.rows, triangle.columns); ++k) {
-    real_of<T> size = 0;
+    real size = 0;
     for (int32_t i = 0; i <= k; ++i) size = std::hypot(size, std::abs(is_wide ? triangle(k, i) : triangle(i, k)));
-    if (std::abs(triangle(k, k)) < 10 * std::numeric_limits<real_of<T>>::epsilon() * size) return true;
+    if (std::abs(triangle(k, k)) < limit * size) return true;
   }
   return false;
 }

@@ -120,7 +120,7 @@ static std::optional<t_cdf_date> parse(const char* text, const char* form) {
       const e_field field = e_field(letter - letters);
       const int digits = parse_number(text, width(field), d[field]);
       if (!digits) return {};
-      if (field >= milli_at) d[field] *= power(width(field) - digits);  // .25 are 250 milliseconds
+      if (field == milli_at && form[1] != '.') d[field] *= power(width(field) - digits);  // .25 are 250 milliseconds
     } else if (*form == 'n') {
       for (int i = 0; i < 12; ++i)
         if (!strncasecmp(text, months[i], 3)) d[month_at] = i + 1;
