@@ -298,11 +298,17 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
   return 1;
 }
 
+// Whether there is a key to read already. Windows are served also by a loop that waits for none.
+static bool has_key() {
+  const c_channel at_once(open_timer(0));
+  pollfd typed = {STDIN_FILENO, POLLIN, 0};
+  return c_signal::wait_for_input(at_once.fd) && poll(&typed, 1, 0) != 0;
+}
+
 int c_input_command::get_kbrd(int wait) {
   if (m) return m->read_key(wait);
   c_stream& input = c_stream::standard_input();
-  pollfd channel = {STDIN_FILENO, POLLIN, 0};
-  if (!wait && !input.is_ahead() && poll(&channel, 1, 0) == 0) return -1;
+  if (!wait && !input.is_ahead() && !has_key()) return -1;
   unsigned char key;
   return input.read(&key, 1) == 1 ? key : -1;
 }
@@ -315,12 +321,10 @@ int s_terminal_editor::read_key(bool wait) {
   single.c_lflag &= ~(ICANON | ECHO);
   single.c_cc[VMIN] = 1;
   single.c_cc[VTIME] = 0;
-  const c_channel at_once(open_timer(0));  // windows are served also by a loop that waits for no key
-  pollfd typed = {STDIN_FILENO, POLLIN, 0};
   bool is_ready;
   do {
     tcsetattr(STDIN_FILENO, TCSANOW, &single);  // again after the shell had the terminal
-    is_ready = c_signal::wait_for_input(wait ? STDIN_FILENO : at_once.fd) && poll(&typed, 1, 0) > 0;
+    is_ready = wait ? c_signal::wait_for_input(STDIN_FILENO) : has_key();
   } while (wait && !is_ready && !c_signal::sigint);
   unsigned char key;
   const bool found = is_ready && ::read(STDIN_FILENO, &key, 1) == 1;

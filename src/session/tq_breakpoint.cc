@@ -1,6 +1,7 @@
 // Breakpoints, and the values from which heap variables are reached.
 #include <algorithm>
 
+#include "core/tq_osdep.h"
 #include "session/tq_modules.h"
 #include "session/tq_session.h"
 #include "widgets/tq_widget.h"
@@ -15,21 +16,22 @@ static bool has_marker(const c_exec& exec, int line) {
   return false;
 }
 
-// The code that holds the line has the breakpoints of its file put in anew.
+// The code of the file has its breakpoints put in anew. What stands above the last line of a routine has been compiled.
 void c_session::apply_breakpoint(const c_breakpoint& b) {
+  bool is_compiled = false, is_found = false;
   const auto apply = [&](c_prog* entry) {
-    if (entry->cls != c_prog::routine) return false;
+    if (entry->cls != c_prog::routine) return;
     auto* code = static_cast<c_module*>(entry);
-    if (!code->run || code->file_path != b.file) return false;
-    if (b.line < int(code->first_line) || b.line > int(code->last_line)) return false;
+    if (code->pcode.empty() || code->file_path != b.file || b.line > int(code->last_line)) return;
     machine->set_breakpoints(code);
-    if (b.in_use && !has_marker(*code, b.line))
-      machine->warning("no statement begins in line " + std::to_string(b.line) + " of " + code->file_name);
-    return true;
+    is_compiled = true;
+    is_found |= has_marker(*code, b.line);
   };
-  if (std::any_of(functions.values.begin() + 1, functions.values.end(), apply)) return;
-  if (std::any_of(procedures.values.begin() + 1, procedures.values.end(), apply)) return;
+  std::for_each(functions.values.begin() + 1, functions.values.end(), apply);
+  std::for_each(procedures.values.begin() + 1, procedures.values.end(), apply);
   apply(main_module);
+  if (b.in_use && is_compiled && !is_found)
+    machine->warning("the program can't stop in line " + std::to_string(b.line) + " of " + c_osdep::basename(b.file));
 }
 
 // The slot of the place, else a cleared one, else a new one.
