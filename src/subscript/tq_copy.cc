@@ -74,6 +74,15 @@ static size_t slab_bytes(const s_copy& c) {
   return bytes;
 }
 
+// Puts an element of any size n times side by side. What is there already is copied together.
+static void repeat(const unsigned char* element, int64_t size, int64_t n, unsigned char* to) {
+  std::memcpy(to, element, size);
+  for (int64_t done = size, part; done < n * size; done += part) {
+    part = std::min(done, n * size - done);
+    std::memcpy(to + done, to, part);
+  }
+}
+
 template <s_copy::e_mode mode, class E, class P>
 static void copy_rows(const s_copy& c, const s_axis& inner, const s_axis& outer) {
   const int size = E::size(c);
@@ -82,7 +91,9 @@ static void copy_rows(const s_copy& c, const s_axis& inner, const s_axis& outer)
   unsigned char* dense = c.dense;
   for (int32_t j = 0; j < outer.count; ++j) {
     unsigned char* row = c.base + outer.at(j);
-    if constexpr (mode == s_copy::fill) {
+    if (mode == s_copy::fill && std::is_same_v<E, s_struct> && std::is_same_v<P, s_run> && c.plain) {
+      repeat(dense, size, n, row);
+    } else if constexpr (mode == s_copy::fill) {
       auto&& v = E::get(dense);
       for (int32_t i = 0; i < n; ++i) E::put(c, v, row + position(i));
     } else if constexpr (E::as_bytes && std::is_same_v<P, s_run>) {

@@ -58,6 +58,8 @@ s_entry<K>* sort_by_digits(s_entry<K>* entries, s_entry<K>* spare, int32_t n) {
 
 template <class T>
 void sort_places(const T* v, int32_t n, int32_t* places) {
+  if (std::is_sorted(v, v + n, [](T a, T b) { return sort_key(a) < sort_key(b); }))
+    return std::iota(places, places + n, 0);
   using t_entry = s_entry<decltype(sort_key(*v))>;
   c_auto_mem<4> memory;
   auto* entries = static_cast<t_entry*>(memory.alloc(size_t(n) * 2 * sizeof(t_entry)));

@@ -29,7 +29,11 @@ s_counts count_true(const T* v, int32_t n) {
   counts.of_block.resize((n - 1) / block + 1);
   run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t count) {
     int32_t sum = 0;
-    for (const T *p = v + first, *end = p + count; p != end; ++p) sum += is_true(*p);
+    for (const T *p = v + first, *end = p + count; p != end;) {
+      uint8_t part = 0;  // as narrow as the answers of comparisons
+      for (const T* const next = p + std::min<int64_t>(end - p, 128); p != next; ++p) part += is_true(*p);
+      sum += part;
+    }
     counts.of_block[number] = sum;
   });
   counts.total = std::accumulate(counts.of_block.begin(), counts.of_block.end(), 0);
@@ -49,12 +53,26 @@ void find(const T* v, int32_t n, const s_counts& counts, c_data* result) {
     starts[k + 1] = starts[k] + (wanted ? counts.of_block[k] : length - counts.of_block[k]);
   }
   // Every place is written, but it stays only where the element is a wanted one: no jump depends on the data.
+  // Where they are few, groups without any are left out.
+  constexpr int32_t group = 64;
+  const bool few = total < n / group;
+  const auto has_any = [v](int32_t i) {
+    int any = 0;
+    for (int32_t k = 0; k < group; ++k) any |= is_true(v[i + k]) == wanted;
+    return any;
+  };
   run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t) {
     int32_t* to = places + starts[number];
     int32_t* const end = places + starts[number + 1];
-    for (int32_t i = first; to != end; ++i) {
+    int32_t i = first;
+    const auto take = [&] {
       *to = i;
-      to += is_true(v[i]) == wanted;
+      to += is_true(v[i++]) == wanted;
+    };
+    while (!few && to != end) take();
+    while (to != end) {
+      while (i % group == 0 && i < n - group && !has_any(i)) i += group;
+      take();
     }
   });
 }

@@ -43,11 +43,26 @@ T middle(key_t<T> a, key_t<T> b) {
   return T((W(from_key<T>(a)) + W(from_key<T>(b))) / 2);
 }
 
+// Brings the value that belongs there to place `at`, with no larger one before and no smaller one behind it. Many
+// numbers of a narrow type are sorted by counting them.
+template <class K>
+void put_in_place(K* v, int64_t n, int64_t at) {
+  if constexpr (sizeof(K) <= 2)
+    if (n >= (sizeof(K) == 1 ? 2000 : 60000)) {
+      constexpr int lowest = std::numeric_limits<K>::min(), highest = std::numeric_limits<K>::max();
+      std::vector<int32_t> counts(highest - lowest + 1);
+      for (int64_t i = 0; i < n; ++i) ++counts[v[i] - lowest];
+      for (int k = lowest; k <= highest; ++k) v = std::fill_n(v, counts[k - lowest], K(k));
+      return;
+    }
+  std::nth_element(v, v + at, v + n);
+}
+
 // The middle value of n, the lower one of two, or with `even` the mean of both. Changes their order.
 template <class T>
 T select(key_t<T>* v, int64_t n, bool even) {
   key_t<T>* const at = v + (n - 1) / 2;
-  std::nth_element(v, at, v + n);
+  put_in_place(v, n, at - v);
   return even && n % 2 == 0 ? middle<T>(*at, *std::min_element(at + 1, v + n)) : from_key<T>(*at);
 }
 

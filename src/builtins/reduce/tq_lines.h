@@ -61,6 +61,11 @@ void fold_lines(const s_lines& l, const T* v, F done) {
     if (w == 1) {
       A a;
       a.start(v[place], place);
+      if constexpr (requires { a.add_all(v, 0, 0); })
+        if (l.inner == 1) {
+          a.add_all(v, place + 1, place + l.n);
+          return done(o, a);
+        }
       for (int32_t t = 1; t < l.n; ++t) {
         place += l.inner;
         a.add(v[place], place);

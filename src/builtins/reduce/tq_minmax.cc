@@ -33,6 +33,18 @@ struct s_extremes {
       max_place = place;
     }
   }
+  // New extremes are rare, so it pays to ask first whether any of a group is one.
+  void add_all(const T* v, int32_t first, int32_t end) {
+    constexpr int32_t group = 32;
+    for (int32_t i = first; i < end;) {
+      int news = end - i < group || (skip_nan && !is_finite(min));
+      if (!news)
+        for (int32_t k = 0; k < group; ++k) news |= (min > v[i + k]) | (v[i + k] > max);
+      const int32_t next = std::min(group, end - i) + i;
+      for (; news && i < next; ++i) add(v[i], i);
+      i = next;
+    }
+  }
   // Takes in what was found in later elements.
   void join(const s_extremes& later) {
     if constexpr (skip_nan && std::is_floating_point_v<T>) {
@@ -75,17 +87,7 @@ s_extremes<T, skip_nan> search(int32_t n, const T* v) {
   run_blocks(n, block, parallel_from, [&](int32_t number, int32_t first, int32_t count) {
     s_extremes<T, skip_nan> e;
     e.start(v[0], 0);
-    // New extremes are rare, so it pays to ask first whether any of a group is one.
-    constexpr int32_t group = 32;
-    const int32_t end = first + count;
-    for (int32_t i = first; i < end;) {
-      int news = end - i < group || (skip_nan && !is_finite(e.min));
-      if (!news)
-        for (int32_t k = 0; k < group; ++k) news |= (e.min > v[i + k]) | (v[i + k] > e.max);
-      const int32_t next = std::min(group, end - i) + i;
-      for (; news && i < next; ++i) e.add(v[i], i);
-      i = next;
-    }
+    run_vectors([&] { e.add_all(v, first, first + count); });
     found[number] = e;
   });
   for (size_t k = 1; k < found.size(); ++k) found[0].join(found[k]);

@@ -16,6 +16,12 @@ int group_size(int key) {
   }
 }
 
+template <class T, class F>
+void swap_all(char* bytes, int64_t size, F swap) {
+  T* const v = reinterpret_cast<T*>(bytes);
+  std::transform(v, v + size / sizeof(T), v, swap);
+}
+
 }  // namespace
 
 void sp_byteorder(const s_arg& a) {
@@ -30,8 +36,10 @@ void sp_byteorder(const s_arg& a) {
     v->check_misc(v->type, v->shape());
     if (v->segment == c_data::seg_const) continue;  // nobody could see the change but the code itself
     char* bytes = v->elems<char>();
-    const int64_t n = int64_t(c_data::ms_types[v->type].size) * v->nelem() / group * group;
-    for (int64_t k = 0; k < n; k += group) std::reverse(bytes + k, bytes + k + group);
+    const int64_t size = int64_t(c_data::ms_types[v->type].size) * v->nelem();
+    if (group == 2) swap_all<uint16_t>(bytes, size, [](uint16_t g) { return __builtin_bswap16(g); });
+    else if (group == 4) swap_all<uint32_t>(bytes, size, [](uint32_t g) { return __builtin_bswap32(g); });
+    else swap_all<uint64_t>(bytes, size, [](uint64_t g) { return __builtin_bswap64(g); });
   }
 }
 
