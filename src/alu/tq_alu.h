@@ -81,6 +81,25 @@ inline bool is_plain(const c_data* left, const c_data* right, const c_data* resu
   return (((left->header | right->header) & operand) | (result->header & target)) == 0;
 }
 
+// Makes a plain result cell a scalar of this type. Most have been one: a store of this half of the header would hold up
+// the next statement that reads all of it.
+inline void set_type(c_data* result, e_type t) {
+  const uint32_t header = (result->header & 0xffff0000u) | header_bits(c_data::SCALAR, t);
+  if (result->header != header) result->header = header;
+}
+
+// Applies a kernel to plain cells. A unary one writes through its second pointer.
+inline void compute_plain(t_kernel kernel, c_data* left, c_data* right, c_data* result, e_type t, void* arg) {
+  s_chunk c;
+  c.count = 1;
+  c.ptr[0] = &left->value.u1;
+  c.ptr[1] = &right->value.u1;
+  c.ptr[2] = &result->value.u1;
+  c.arg = arg;
+  kernel(&c);
+  set_type(result, t);
+}
+
 // Two plain numbers take one test and one jump.
 inline void binary(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result) {
   if (!is_plain(left, right, result)) return binary_any(m, op, left, right, result);

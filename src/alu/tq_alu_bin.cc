@@ -111,6 +111,11 @@ static void binary_scalar(const s_bin_op& op, const s_bin_def& def, c_data* left
 
 void alu::binary_any(c_machine* m, const s_bin_op& op, c_data* left, c_data* right, c_data* result, void* arg,
                      int limit) {
+  if (!op.pairs && is_plain(left, right, result)) {
+    const s_bin_def& def = op.def(left->type, right->type);
+    if (def.left == left->type && def.right == right->type)
+      return compute_plain(def.kernels[array_array].plain, left, right, result, def.res, arg);
+  }
   follow(m, left, right, result, 3);
   const s_bin_def& def = op.def(left->type, right->type);
   if (def.res == c_data::UNDEFINED) refuse(left, right);

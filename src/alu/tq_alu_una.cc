@@ -22,6 +22,10 @@ static void unary_array(const s_una_def& def, c_data* operand, c_data* result, v
 
 void alu::unary(c_machine* m, const t_una_table& op, c_data* operand, c_data* result, const void* record, int limit) {
   void* arg = const_cast<void*>(record);
+  if (is_plain(operand, operand, result)) {
+    const s_una_def& def = op[operand->type];
+    if (def.arg == operand->type) return compute_plain(def.kernel.plain, operand, result, result, def.res, arg);
+  }
   follow(m, operand, operand, result, 2);
   const s_una_def& def = op[operand->type];
   if (def.res == c_data::UNDEFINED) {
@@ -52,7 +56,7 @@ TQ_UNARY_OPS(X)
 void c_machine::una_minor_fun(const s_fun1& fun, c_data* operand, c_data* result) {
   unary(this, fun.c4 ? una_fun1 : una_real_fun1, operand, result, &fun, 30000);
 }
-void c_machine::una_minor_round(const s_fun1& fun, int l64, c_data* operand, c_data* result) {
+void c_machine::una_minor_round(const s_round1& fun, int l64, c_data* operand, c_data* result) {
   unary(this, l64 ? una_round8 : una_round4, operand, result, &fun);
 }
 void c_machine::una_minor_test(const s_test1& test, c_data* operand, c_data* result) {

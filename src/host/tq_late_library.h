@@ -13,7 +13,7 @@
 
 namespace tq {
 
-extern const char netcdf_file[], tiff_file[], hdf_file[], hdf_base_file[];
+extern const char netcdf_file[], tiff_file[], hdf_file[], hdf_base_file[], sleef_file[];
 
 class c_late_library {
 public:

@@ -65,7 +65,8 @@ struct s_fun1 {
   double (*f8)(double) = nullptr;
   std::complex<float> (*c4)(std::complex<float>) = nullptr;
   std::complex<double> (*c8)(std::complex<double>) = nullptr;
-  void (*many)(const float*, float*, int32_t) = nullptr;  // a faster way for arrays, with the results of f4
+  void (*many4)(const float*, float*, int32_t) = nullptr;  // faster ways for arrays, with the results of f4 and f8
+  void (*many8)(const double*, double*, int32_t) = nullptr;
 };
 struct s_fun2 {
   float (*f4)(float, float) = nullptr;
@@ -73,7 +74,13 @@ struct s_fun2 {
   std::complex<float> (*c4)(std::complex<float>, std::complex<float>) = nullptr;
   std::complex<double> (*c8)(std::complex<double>, std::complex<double>) = nullptr;
   int limit = 30000;  // elements from which on threads are worth it
-  void (*many)(const float*, const float*, float*, int32_t) = nullptr;
+  void (*many4)(const float*, const float*, float*, int32_t) = nullptr;
+  void (*many8)(const double*, const double*, double*, int32_t) = nullptr;
+};
+// Functions with integral results, for many numbers at a time.
+struct s_round1 {
+  void (*f4)(const float*, float* whole, int32_t n);
+  void (*f8)(const double*, double* whole, int32_t n);
 };
 // Questions about numbers, answered for many at a time with 0 or 1.
 struct s_test1 {
@@ -202,7 +209,7 @@ public:
 #undef X
   void bin_minor_fun(const s_fun2& fun, c_data* left, c_data* right, c_data* result);
   void una_minor_fun(const s_fun1& fun, c_data* operand, c_data* result);
-  void una_minor_round(const s_fun1& fun, int l64, c_data* operand, c_data* result);  // to LONG or LONG64
+  void una_minor_round(const s_round1& fun, int l64, c_data* operand, c_data* result);  // to LONG or LONG64
   void una_minor_test(const s_test1& test, c_data* operand, c_data* result);          // to BYTE 0 or 1
   void alu_block(int n, const s_alu_op* ops);  // as if the operations were done one by one
   void matmul(c_data* left, c_data* right, c_data* result, int mode);

@@ -32,6 +32,12 @@ inline bool is_power(float v) { return is_within(v, 700); }
 inline bool is_above_zero(float v) { return (float_bits(v) > 0) & (float_bits(v) <= float_bits(FLT_MAX)); }
 inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23f - 0x1.8p23f != v); }
 
+// Whether a DOUBLE is at least `low` and below `high`, which are above zero.
+inline bool is_between(double v, double low, double high) {
+  const uint64_t first = std::bit_cast<uint64_t>(low);
+  return std::bit_cast<uint64_t>(v) - first < std::bit_cast<uint64_t>(high) - first;
+}
+
 // The sine of x + shift * pi. What x exceeds a multiple of pi by is formed with pi in two parts. The first has so few
 // bits that its product with n, which may end in a half, is exact for every angle.
 [[gnu::always_inline]] inline double sine(double x, double shift) {
@@ -50,6 +56,17 @@ inline bool has_fraction(float v) { return is_within(v, 0x1p22f) & (v + 0x1.8p23
                               0x1.111111170bc08p-7, 0x1.6c166bde96885p-10, 0x1.a019c36bc053cp-13, 0x1.a136bf03ec612p-16,
                               0x1.72ad458027fbcp-19);
   return from_bits(bits(e) + (bits(powers) << 52));
+}
+
+// Sine and cosine of the hyperbola, from those of a power of two and of the rest.
+struct s_hyperbolic { double sine, cosine; };
+[[gnu::always_inline]] inline s_hyperbolic hyperbolic(double x) {
+  const double powers = x * M_LOG2E + rounder;
+  const double r = x - (powers - rounder) * M_LN2, square = r * r;
+  const double s = r * polynomial(square, 1, 1 / 6., 1 / 120., 1 / 5040., 1 / 362880., 1 / 39916800.);
+  const double c = polynomial(square, 1, 1 / 2., 1 / 24., 1 / 720., 1 / 40320., 1 / 3628800.);
+  const double up = from_bits(bits(0.5) + (bits(powers) << 52)), down = from_bits(bits(0.5) - (bits(powers) << 52));
+  return {(up + down) * s - (down - up) * c, (up + down) * c + (up - down) * s};  // the difference keeps a zero's sign
 }
 
 // From the power of two and a factor between the roots of 1/2 and 2.

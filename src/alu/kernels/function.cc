@@ -8,6 +8,9 @@ namespace tq::alu {
 // Integers and texts are computed in FLOAT.
 constexpr e_type function_type(e_type t) { return is_integer(t) || t == c_data::STRING ? c_data::FLOAT : t; }
 
+constexpr auto choose(const float*, auto for_float, auto) { return for_float; }
+constexpr auto choose(const double*, auto, auto for_double) { return for_double; }
+
 template <bool Complex>
 struct c_fun2 : s_one_by_one {
   const s_fun2& fun;
@@ -25,25 +28,29 @@ struct c_fun2 : s_one_by_one {
   std::complex<float> operator()(std::complex<float> l, std::complex<float> r) const { return fun.c4(l, r); }
   std::complex<double> operator()(std::complex<double> l, std::complex<double> r) const { return fun.c8(l, r); }
 
-  void array_array(const float* l, const float* r, float* d, int32_t n) const {
-    if (fun.many) return fun.many(l, r, d, n);
-    for (int32_t i = 0; i < n; ++i) d[i] = fun.f4(l[i], r[i]);
+  template <std::floating_point T>
+  void array_array(const T* l, const T* r, T* d, int32_t n) const {
+    if (const auto many = choose(l, fun.many4, fun.many8)) return many(l, r, d, n);
+    for (int32_t i = 0; i < n; ++i) d[i] = (*this)(l[i], r[i]);
   }
   // A scalar takes part as an array of its copies.
-  void array_scalar(const float* l, float r, float* d, int32_t n) const {
-    const s_copies copies(r, n);
+  template <std::floating_point T>
+  void array_scalar(const T* l, T r, T* d, int32_t n) const {
+    const s_copies<T> copies(r, n);
     for (int32_t i = 0; i < n; i += tile) array_array(l + i, copies.values, d + i, std::min(tile, n - i));
   }
-  void scalar_array(float l, const float* r, float* d, int32_t n) const {
-    const s_copies copies(l, n);
+  template <std::floating_point T>
+  void scalar_array(T l, const T* r, T* d, int32_t n) const {
+    const s_copies<T> copies(l, n);
     for (int32_t i = 0; i < n; i += tile) array_array(copies.values, r + i, d + i, std::min(tile, n - i));
   }
 
 private:
   static constexpr int32_t tile = 256;
+  template <class T>
   struct s_copies {
-    float values[tile];
-    s_copies(float v, int32_t n) { std::fill_n(values, std::min(tile, n), v); }
+    T values[tile];
+    s_copies(T v, int32_t n) { std::fill_n(values, std::min(tile, n), v); }
   };
 };
 
@@ -62,9 +69,10 @@ struct c_fun1 : s_one_by_one {
   double operator()(double v) const { return fun.f8(v); }
   std::complex<float> operator()(std::complex<float> v) const { return fun.c4(v); }
   std::complex<double> operator()(std::complex<double> v) const { return fun.c8(v); }
-  void array(const float* v, float* d, int32_t n) const {
-    if (fun.many) return fun.many(v, d, n);
-    for (int32_t i = 0; i < n; ++i) d[i] = fun.f4(v[i]);
+  template <std::floating_point T>
+  void array(const T* v, T* d, int32_t n) const {
+    if (const auto many = choose(v, fun.many4, fun.many8)) return many(v, d, n);
+    for (int32_t i = 0; i < n; ++i) d[i] = (*this)(v[i]);
   }
 };
 
@@ -74,18 +82,28 @@ const t_una_table una_real_fun1 = una_table<c_fun1<false>>;
 // Rounding functions, whose result becomes an integer. Integers stay as they are.
 template <e_type Integer>
 struct c_round : s_one_by_one {
-  const s_fun1& fun;
-  explicit c_round(const void* f) : fun(*static_cast<const s_fun1*>(f)) {}
+  const s_round1& round;
+  explicit c_round(const void* f) : round(*static_cast<const s_round1*>(f)) {}
   static constexpr s_una_rule rule(e_type t) {
     if (is_integer(t)) return {t, t};
     t = function_type(t);
     return is_real(t) ? s_una_rule{Integer, t} : una_refused;
   }
   template <class T>
-  auto operator()(T v) const {
-    if constexpr (std::is_integral_v<T>) return v;
-    else if constexpr (std::is_same_v<T, float>) return real_to_int<el_t<Integer>>(fun.f4(v));
-    else return real_to_int<el_t<Integer>>(fun.f8(v));
+  T operator()(T v) const { return v; }
+  void array(const float* v, el_t<Integer>* d, int32_t n) const { in_tiles(round.f4, c_data::FLOAT, v, d, n); }
+  void array(const double* v, el_t<Integer>* d, int32_t n) const { in_tiles(round.f8, c_data::DOUBLE, v, d, n); }
+
+private:
+  template <class F, class T>
+  static void in_tiles(F f, e_type type, const T* v, el_t<Integer>* d, int32_t n) {
+    constexpr int32_t tile = 256;
+    T whole[tile];
+    for (; n > 0; v += tile, d += tile, n -= tile) {
+      f(v, whole, std::min(n, tile));
+      if (n == 1) *d = real_to_int<el_t<Integer>>(*whole);
+      else c_data::cvt(std::min(n, tile), type, 0, whole, Integer, 0, d);
+    }
   }
 };
 

@@ -183,7 +183,7 @@ void pair(const c_data* left, const c_data* right, c_data* result) {
   } else {
     const auto v = number<el_t<rule.res>>(compute_pair<F, L, R>(*reinterpret_cast<const el_t<L>*>(&left->value),
                                                                 *reinterpret_cast<const el_t<R>*>(&right->value)));
-    result->header = (result->header & 0xffff0000u) | rule.res | c_data::SCALAR << 8;
+    set_type(result, rule.res);
     std::memcpy(&result->value, &v, sizeof v);
   }
 }

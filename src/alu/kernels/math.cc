@@ -3,6 +3,7 @@
 #include "alu/kernels/angle.h"
 #include "alu/kernels/formula.h"
 #include "alu/kernels/kernel.h"
+#include "alu/kernels/vectors.h"
 
 namespace tq::alu {
 
@@ -21,11 +22,13 @@ struct c_formula : c_math {
   template <class T>
   T operator()(const T& v) const {
     if constexpr (std::is_same_v<T, float>) return float(F::holds(v) ? F::value(v) : F::library(double(v)));
+    else if constexpr (std::is_same_v<T, double>) return F::in_double(v);
     else return F::library(v);
   }
   [[gnu::always_inline]] void array(const float* a, float* d, int32_t n) const {
     apply(static_cast<const F&>(*this), a, d, n);
   }
+  void array(const double* a, double* d, int32_t n) const { F::in_double(a, d, n); }
 };
 
 #define TQ_MATH(name, function, limits, formula)                                 \
@@ -33,6 +36,7 @@ struct c_formula : c_math {
     static bool holds(float x) { return limits(x); }                             \
     static double value(double x) { return formula; }                            \
     template <class T> static T library(const T& v) { return function(v); }      \
+    static auto in_double(auto... v) { return vectors::name(v...); }             \
   };                                                                             \
   const t_una_table una_##name = una_table<c_##name>
 
@@ -45,6 +49,7 @@ TQ_MATH(tan, angle::tan, is_angle, sine(x, 0) / sine(x, 0.5));
 struct c_alog10 : c_formula<c_alog10> {
   static bool holds(float x) { return is_above_zero(x); }
   static double value(double x) { return logarithm(x) * M_LOG10E; }
+  static auto in_double(auto... v) { return vectors::alog10(v...); }
   template <class T>
   static T library(const T& v) {
     if constexpr (is_cplx<T>) return std::log(v) / typename T::value_type(M_LN10);

@@ -18,6 +18,34 @@ T product(T a, T b) {
   else return a * b;
 }
 
+// A DOUBLE together with what rounding took from it, which a fused operation tells.
+struct s_exact {
+  double value, rest;
+  s_exact() = default;
+  s_exact(double value, double rest = 0) : value(value), rest(rest) {}
+  explicit operator double() const { return value + rest; }
+};
+inline s_exact product(const s_exact& a, const s_exact& b) {
+  const double v = a.value * b.value;
+  return {v, __builtin_fma(a.value, b.rest, __builtin_fma(a.rest, b.value, __builtin_fma(a.value, b.value, -v)))};
+}
+inline s_exact reciprocal(const s_exact& a) {
+  const double v = 1 / a.value;
+  return {v, v * (__builtin_fma(-v, a.value, 1) - v * a.rest)};
+}
+
+// Whether these serve: neither the power nor its rest leaves the range of DOUBLE.
+struct s_exact_range {
+  double low, high;
+  explicit s_exact_range(uint64_t n) : low(1), high(1) {
+    if (n > 900 || !__builtin_cpu_supports("fma")) return;
+    const int64_t size = 900 / uint32_t(n);
+    low = formula::from_bits((1023 - size) << 52);
+    high = formula::from_bits((1023 + size) << 52);
+  }
+  bool holds(double base) const { return formula::is_between(std::fabs(base), low, high); }
+};
+
 template <class W, class M>
 W raise(W base, M n) {  // n is above 0
   for (; !(n & 1); n >>= 1) base = product(base, base);
@@ -36,11 +64,21 @@ T reciprocal(T v) {
   else return v == 0 || v == 1 ? 1 : v == T(-1) && std::is_signed_v<T> ? v : 0;
 }
 
+[[gnu::target("fma"), gnu::flatten]]
+static double exact_power(double base, uint64_t n, bool inverse) {
+  const s_exact power = raise(s_exact(base), n);
+  return double(inverse ? reciprocal(power) : power);
+}
+
 template <class T, class E>
 T integer_power(const T& base, E exponent) {
   using M = std::make_unsigned_t<E>;
   if (exponent == 0) return T(1);
   if (exponent == 2) return product(base, base);
+  if constexpr (std::is_same_v<T, double>) {
+    const M n = exponent < 0 ? -M(exponent) : exponent;
+    if (s_exact_range(n).holds(base)) return exact_power(base, n, exponent < 0);
+  }
   if (exponent > 0) return T(raise(work_t<T>(base), M(exponent)));
   // Of integers the reciprocals are taken first: powers that wrap can have one above 0.
   if constexpr (std::is_integral_v<T>) return raise(reciprocal(base), M(-M(exponent)));
@@ -134,7 +172,7 @@ struct c_pow {
     } else if (exponent == 2) {
       for (int32_t i = 0; i < n; ++i) result[i] = product(base[i], base[i]);
     } else {
-      for (int32_t i = 0; i < n; i += tile) power_tile(base + i, exponent, result + i, std::min(tile, n - i));
+      for (int32_t i = 0; i < n; i += tile) choose_tile(base + i, exponent, result + i, std::min(tile, n - i));
     }
   }
 
@@ -143,13 +181,44 @@ struct c_pow {
     for (int32_t i = 0; i < n; ++i) result[i] = real_power(base, exponent[i]);
   }
 
+  [[gnu::always_inline]] void array_array(const float* base, const float* exponent, float* result, int32_t n) const {
+    for (; n > 0; base += tile, exponent += tile, result += tile, n -= tile) {
+      const int32_t count = std::min(n, tile);
+      int outside = 0;
+      for (int32_t i = 0; i < count; ++i)
+        outside |= !(formula::is_above_zero(base[i]) & formula::has_fraction(exponent[i]));
+      if (outside) {
+        for (int32_t i = 0; i < count; ++i) result[i] = real_power(base[i], exponent[i]);
+      } else {
+#pragma GCC ivdep
+        for (int32_t i = 0; i < count; ++i) result[i] = float(float_power(formula::logarithm(base[i]), exponent[i]));
+      }
+    }
+  }
+
 private:
   static constexpr int32_t tile = 256;
 
-  // As integer_power, one step for all elements after the other, which goes much faster.
   template <class T, class E>
+  [[gnu::always_inline]] static void choose_tile(const T* base, E exponent, T* result, int32_t n) {
+    if constexpr (std::is_same_v<T, double>) {
+      const s_exact_range range(exponent < 0 ? -uint64_t(exponent) : exponent);
+      if (std::all_of(base, base + n, [&](double v) { return range.holds(v); }))
+        return exact_tile(base, exponent, result, n);
+      for (int32_t i = 0; i < n; ++i) result[i] = integer_power(base[i], exponent);
+    } else {
+      power_tile<work_t<T>>(base, exponent, result, n);
+    }
+  }
+  template <class E>
+  [[gnu::target("fma"), gnu::flatten]]
+  static void exact_tile(const double* base, E exponent, double* result, int32_t n) {
+    power_tile<s_exact>(base, exponent, result, n);
+  }
+
+  // As integer_power, one step for all elements after the other, which goes much faster.
+  template <class W, class T, class E>
   [[gnu::always_inline]] static void power_tile(const T* base, E exponent, T* result, int32_t n) {
-    using W = work_t<T>;
     W square[tile], power[tile];
     auto m = std::make_unsigned_t<E>(exponent);
     if (exponent < 0) m = -m;

@@ -1,6 +1,7 @@
 // The inverse trigonometric functions ACOS, ASIN and ATAN, and the hyperbolic ones.
 #include <algorithm>
 #include "alu/kernels/formula.h"
+#include "alu/kernels/vectors.h"
 #include "builtins/tq_args.h"
 
 namespace tq {
@@ -45,6 +46,21 @@ struct s_atan {
   static double value(double x) { return formula::arctangent(x, 1); }
   static float library(float v) { return std::atan(v); }
 };
+struct s_cosh {
+  static bool holds(float v) { return formula::is_power(v); }
+  static double value(double x) { return formula::hyperbolic(x).cosine; }
+  static float library(float v) { return std::cosh(v); }
+};
+struct s_sinh {
+  static bool holds(float v) { return formula::is_power(v); }
+  static double value(double x) { return formula::hyperbolic(x).sine; }
+  static float library(float v) { return std::sinh(v); }
+};
+struct s_tanh {
+  static bool holds(float v) { return formula::is_power(v); }
+  static double value(double x) { return formula::hyperbolic(x).sine / formula::hyperbolic(x).cosine; }
+  static float library(float v) { return std::tanh(v); }
+};
 
 template <class F>
 struct s_single : F {
@@ -60,6 +76,9 @@ struct s_single : F {
 SINGLE(acos)
 SINGLE(asin)
 SINGLE(atan)
+SINGLE(cosh)
+SINGLE(sinh)
+SINGLE(tanh)
 
 static bool is_point(float y, float x) {
   const bool is_origin = ((formula::float_bits(y) | formula::float_bits(x)) & INT32_MAX) == 0;
@@ -85,33 +104,30 @@ static void atan2_many(const float* y, const float* x, float* angle, int32_t n) 
   }
 }
 
-static constexpr auto acos_f8 = [](double v) { return std::acos(v); };
-static constexpr auto asin_f8 = [](double v) { return std::asin(v); };
-static constexpr auto atan_f8 = [](double v) { return std::atan(v); };
-static constexpr auto atan2_f8 = [](double y, double x) { return std::atan2(y, x); };
-static constexpr auto cosh_any = [](auto v) { return std::cosh(v); };
-static constexpr auto sinh_any = [](auto v) { return std::sinh(v); };
-static constexpr auto tanh_any = [](auto v) { return std::tanh(v); };
+static constexpr auto cosh_any = [](auto z) { return std::cosh(z); };
+static constexpr auto sinh_any = [](auto z) { return std::sinh(z); };
+static constexpr auto tanh_any = [](auto z) { return std::tanh(z); };
 
-template <class F>
-static void apply(F f, const s_arg& a) {
-  a.machine->una_minor_fun({f, f, f, f}, a.args[0], a.result);
-}
+namespace vectors = alu::vectors;
 
-void sf_acos(const s_arg& a) {
-  a.machine->una_minor_fun({acos_f4, acos_f8, in_double<acos_c8>, acos_c8, acos_many}, a.args[0], a.result);
-}
-void sf_asin(const s_arg& a) {
-  a.machine->una_minor_fun({asin_f4, asin_f8, in_double<asin_c8>, asin_c8, asin_many}, a.args[0], a.result);
-}
-void sf_cosh(const s_arg& a) { apply(cosh_any, a); }
-void sf_sinh(const s_arg& a) { apply(sinh_any, a); }
-void sf_tanh(const s_arg& a) { apply(tanh_any, a); }
+#define APPLY(name, f4, c4, c8, many4)                                                \
+  void sf_##name(const s_arg& a) {                                                    \
+    static constexpr s_fun1 fun{f4, vectors::name, c4, c8, many4, vectors::name};     \
+    a.machine->una_minor_fun(fun, a.args[0], a.result);                               \
+  }
+APPLY(acos, acos_f4, in_double<acos_c8>, acos_c8, acos_many)
+APPLY(asin, asin_f4, in_double<asin_c8>, asin_c8, asin_many)
+APPLY(cosh, cosh_f4, cosh_any, cosh_any, cosh_many)
+APPLY(sinh, sinh_f4, sinh_any, sinh_any, sinh_many)
+APPLY(tanh, tanh_f4, tanh_any, tanh_any, tanh_many)
 
 void sf_atan(const s_arg& a) {
-  if (a.count == 1)
-    return a.machine->una_minor_fun({atan_f4, atan_f8, in_double<atan_c8>, atan_c8, atan_many}, a.args[0], a.result);
-  static constexpr s_fun2 fun{atan2_f4, atan2_f8, atan2_complex<float>, atan2_complex<double>, 30000, atan2_many};
+  if (a.count == 1) {
+    static constexpr s_fun1 fun{atan_f4, vectors::atan, in_double<atan_c8>, atan_c8, atan_many, vectors::atan};
+    return a.machine->una_minor_fun(fun, a.args[0], a.result);
+  }
+  static constexpr s_fun2 fun{atan2_f4, vectors::atan2, atan2_complex<float>, atan2_complex<double>, 30000, atan2_many,
+                              vectors::atan2};
   a.machine->bin_minor_fun(fun, a.args[0], a.args[1], a.result);
 }
 
