@@ -80,12 +80,15 @@ static void return_keyboard(unsigned long owner) {
 static double seconds() { return double(c_clock::ticks()) * c_clock::ms_cvt; }
 
 // What the user types on for another program answers no question: keys count after a pause, or after two seconds.
-// That begins when the question first gets the keyboard: who comes back to it needn't wait.
+// That begins when the question first gets the keyboard: who comes back to it needn't wait. The key that has answered
+// the last one counts once it was let go. While it is held down, it repeats that it goes up and down.
 static double rest, pause, longest;
 static int skip_typing(int event, Fl_Window* window) {
+  static bool is_held;
   const double now = seconds();
-  if (event == FL_FOCUS && !longest) pause = now + rest, longest = now + 2;
-  if (event != FL_KEYDOWN || now > pause) return Fl::handle_(event, window);
+  if (event == FL_FOCUS && !longest) pause = now + rest, longest = now + 2, is_held = true;
+  if (event == FL_FOCUS || event == FL_KEYUP) is_held = is_held && Fl::get_key(Fl::event_key());
+  if (event != FL_KEYDOWN || (now > pause && !is_held)) return Fl::handle_(event, window);
   pause = std::min(now + rest, longest);
   return 1;
 }
@@ -97,7 +100,7 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
     places[buttons.size() == 1 || b == "CANCEL" ? 1 : b == "NO" ? 0 : 2] = b.c_str();
   const c_toolkit_wait wait;
   const unsigned long owner = take_keyboard();
-  // Who has just answered types for the next question, but a key that is held down repeats itself.
+  // Who has just answered types for the next question.
   static double answered = -1;
   rest = seconds() > answered + 1 ? 0.5 : 0.1;
   longest = 0;
