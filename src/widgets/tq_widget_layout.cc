@@ -96,17 +96,18 @@ void c_widget_base::arrange_lines(const std::vector<c_widget*>& all) {
   if (place.height < 0) place.height = bottom;
 }
 
-// The base is as large as what it holds. If it has a size, a widget without one in its corner fills it.
+// The base is as large as what it holds. If it has a size, a widget without one fills it unless it is placed.
 void c_widget_base::arrange_freely(const std::vector<c_widget*>& all) {
   int right = 0, bottom = 0;
   for (c_widget* w : all) {
     s_area& p = w->place;
+    if (p.x < 0 && p.y < 0) {
+      if (p.width < 0) p.width = place.width;
+      if (p.height < 0) p.height = place.height;
+    }
+    p = sized(*w);
     p.x = std::max(p.x, 0);
     p.y = std::max(p.y, 0);
-    const bool is_in_corner = !p.x && !p.y;
-    if (is_in_corner && p.width < 0) p.width = place.width;
-    if (is_in_corner && p.height < 0) p.height = place.height;
-    p = sized(*w);
     right = std::max(right, p.x + p.width);
     bottom = std::max(bottom, p.y + p.height);
   }
