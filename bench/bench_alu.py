@@ -1,5 +1,5 @@
 """Operators on whole FLOAT arrays beside numexpr, which also works block by block on all threads, and the matrix
-product beside NumPy's on the same BLAS; SIN of large angles beside that of small ones."""
+product beside NumPy's on the same BLAS."""
 from timing import python_has, python_seconds, tq_seconds
 
 LONG_EXPRESSION = "a * 2.0 + b / 3.0 - a * b"
@@ -17,6 +17,9 @@ NUMEXPR = """import os, numpy as np, numexpr as ne
 ne.set_num_threads(os.cpu_count())
 a, b, c = (np.random.rand({}).astype(np.float32) for _ in range(3))
 two, three = np.float32(2), np.float32(3)"""
+LARGE_ANGLES = NUMEXPR.format(1) + """
+a = np.arange(10000000.) / 100 + 1e9
+c = np.empty_like(a)"""
 MATRIX = """import numpy as np
 a = np.random.rand(1000, 1000).astype(np.float32)"""
 
@@ -38,9 +41,9 @@ def rows():
         sum_time = sum_time or time
         if ours == LONG_EXPRESSION:
             yield ours, time, "a + b", sum_time
-    large, small = best(*(lambda first=first: tq_seconds(f"a = dindgen(10000000L) / 100 + {first}", "b = sin(a)")
-                          for first in ("1d9", "0")))
-    yield "sin(a) of DOUBLE above 1e9, 10,000,000", large, "below 1e5", small
+    time, other = best(lambda: tq_seconds("a = dindgen(10000000L) / 100 + 1d9", "b = sin(a)"),
+                       lambda: python_seconds(LARGE_ANGLES, "ne.evaluate('sin(a)', out=c)"))
+    yield "sin(a) of DOUBLE above 1e9, 10,000,000", time, "numexpr", other
     time, other = best(lambda: tq_seconds("a = randomu(1, 1000, 1000)", "b = a # a", ROUNDS),
                        lambda: python_seconds(MATRIX, "b = a @ a", ROUNDS))
     yield "a # a, 1000 x 1000", time, "NumPy", other

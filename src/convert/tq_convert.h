@@ -78,7 +78,7 @@ class c_cvt_util {
 public:
   // Reads one element of any type but STRING and returns its end. Where there is no number that is `text`, and v stays.
   template <class T> static const char* read(const char* text, T& v);
-  // Set when a value is not what the text holds: an integer that doesn't fit into its type, or 0 for a word.
+  // Set when a text holds more than the value: an integer too large for its type, a word, two numbers in one column.
   inline static thread_local bool ms_is_cut = false;
   // The same as a conversion: an empty text is 0, and one without a number an error.
   template <class T> static void str_to_num_throw(const char* text, T& v);

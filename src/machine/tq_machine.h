@@ -210,7 +210,7 @@ public:
   void bin_minor_fun(const s_fun2& fun, c_data* left, c_data* right, c_data* result);
   void una_minor_fun(const s_fun1& fun, c_data* operand, c_data* result);
   void una_minor_round(const s_round1& fun, int l64, c_data* operand, c_data* result);  // to LONG or LONG64
-  void una_minor_test(const s_test1& test, c_data* operand, c_data* result);          // to BYTE 0 or 1
+  void una_minor_test(const s_test1& test, c_data* operand, c_data* result);            // to BYTE 0 or 1
   void alu_block(int n, const s_alu_op* ops);  // as if the operations were done one by one
   void matmul(c_data* left, c_data* right, c_data* result, int mode);
   void alu_vector(int on);  // SIMD kernels on or off

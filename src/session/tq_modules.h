@@ -10,7 +10,7 @@ class c_data;
 
 class c_dlm {
 public:
-  enum e_state { registered = 0, loaded = 1, failed = 2 };  // failed also while it is being loaded
+  enum e_state { registered = 0, loaded = 1, failed = 2 };  // failed also while its routines are looked up
 
   std::string name;
   std::string library;  // its shared object

@@ -16,7 +16,7 @@ struct c_math {
   }
 };
 
-// The library computes the other types, and what lies outside the limits of the formula.
+// The formula computes FLOAT within its limits. DOUBLE has functions of its own, and the library computes the rest.
 template <class F>
 struct c_formula : c_math {
   template <class T>

@@ -1,3 +1,4 @@
+// Finds the functions of SLEEF, and decides which arguments they get.
 #include "alu/kernels/vectors.h"
 #include <dlfcn.h>
 #include <immintrin.h>

@@ -1,4 +1,4 @@
-// GET_KBRD([wait]): one key, or the empty string at the end of the input.
+// GET_KBRD([wait]): one key, or the empty string at the end of the input, and with 0 also when there is no key yet.
 #include "builtins/tq_args.h"
 #include "io/tq_io.h"
 #include "session/tq_session.h"

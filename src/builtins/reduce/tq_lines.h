@@ -50,6 +50,7 @@ struct s_lines {
 
 // Folds each line into an A, which begins with start(element, place), goes on with add(element, place) and is handed to
 // done(number of the line, a). Lines that lie side by side are folded together, so that memory is read in its order.
+// If A has add_all(v, first place, end), that takes the rest of a line whose elements are neighbours.
 template <class A, class T, class F>
 void fold_lines(const s_lines& l, const T* v, F done) {
   constexpr int32_t width = 64;
