@@ -302,7 +302,7 @@ int c_input_command::read_line(int mode, const std::string& data_prompt) {
 static bool has_key() {
   const c_channel at_once(open_timer(0));
   pollfd typed = {STDIN_FILENO, POLLIN, 0};
-  return c_signal::wait_for_input(at_once.fd) && poll(&typed, 1, 0) != 0;
+  return c_signal::wait_for_input(at_once.fd) && poll(&typed, 1, 0) > 0;  // not where Ctrl-C ends it
 }
 
 int c_input_command::get_kbrd(int wait) {

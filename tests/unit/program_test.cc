@@ -512,6 +512,10 @@ TEST_F(terminal, control_c_stops_a_program) {
   type("print, 'on' & again: goto, again\n", "\non");
   EXPECT_NE(type("\x03").find("User interrupt"), std::string::npos);
   EXPECT_NE(type("print, 4\n").find("       4\r\n"), std::string::npos);
+  for (int i = 0; i < 9; i++) {  // it may come while the terminal is asked for a key
+    type("print, 'go' & while 1 do k = get_kbrd(0)\n", "\ngo");
+    ASSERT_NE(type("\x03").find("User interrupt"), std::string::npos);
+  }
 
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // which nobody writes to
   type("print, 'go' & openr, 1, 'pipe' & readf, 1, i\n", "\ngo");
