@@ -281,6 +281,7 @@ void c_parser::mention(const std::string& variable) {
 // Whether the name stands for a variable already. In a line that is typed and in a main program, one that earlier code
 // has left without a value does not count: it may have called a function that could not be found yet.
 bool c_parser::is_variable(const std::string& name) {
+  if (!m_gen) return false;  // above the first routine of a file
   const c_exec* exec = m_gen->exec();
   uint64_t address;
   if (!exec->has_var(name, address)) return false;
