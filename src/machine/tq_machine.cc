@@ -39,8 +39,7 @@ c_machine::s_state::s_state(c_machine* machine)
   stack.emplace_back();  // maps the storage
   stack_top = stack.data();
   levels.resize(8);
-  char here;
-  stack_origin = &here;
+  stack_origin = static_cast<const char*>(__builtin_frame_address(0));
   rlimit limit{};
   getrlimit(RLIMIT_STACK, &limit);
   constexpr size_t usual = 8 << 20, spare = 2 << 20;

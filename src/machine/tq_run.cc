@@ -82,10 +82,10 @@ void write_lines(c_file_unit* unit, const std::string& text) {
 
 }  // namespace
 
-// Nested runs use the C++ stack; an error must come before its end does.
+// Nested runs use the C++ stack; an error must come before its end does. The address of a variable wouldn't tell how
+// much is used: the sanitizer may keep it elsewhere.
 void c_machine::s_state::test_stack() {
-  char here;
-  const size_t used = size_t(std::abs(stack_origin - &here));
+  const size_t used = size_t(std::abs(stack_origin - static_cast<const char*>(__builtin_frame_address(0))));
   if (used > stack_limit) throw c_error(err_operation_failed, "too many nested calls");
 }
 
