@@ -27,7 +27,7 @@ c_machine::~c_machine() {
 
 c_machine::s_state::s_state(c_machine* machine)
     : machine(machine), session(machine->session), except(session->get_sysvar("EXCEPT")) {
-  for (c_data& c : constants) c.segment = c_data::seg_aux;
+  for (c_data& c : constants) c.segment = c_data::seg_const;
   for (c_data& c : temporaries) c.segment = c_data::seg_temp_block;
   for (c_data& c : registers) c.segment = c_data::seg_register;
   constants[1].set_i4(0);

@@ -36,9 +36,10 @@ void sp_device(const s_arg& a) {
   for (const c_device::e_key key :
        {device_key::get_graphics_function, device_key::get_decomposed, device_key::get_screen_size,
         device_key::get_window_position, device_key::get_visual_depth, device_key::get_visual_name}) {
-    if (!a.key(key)) continue;
-    c_machine::check_output(a.key(key));
-    device.param(key, a.key(key));
+    c_data* const target = a.key(key);
+    if (!target || target->segment == c_data::seg_const) continue;
+    c_machine::check_output(target);
+    device.param(key, target);
   }
   window_state(a);
   if (a.key_set(device_key::close_file)) device.param(device_key::close_file, nullptr);

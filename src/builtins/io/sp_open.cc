@@ -26,6 +26,11 @@ struct s_how {
 void open_file(const s_arg& a, int mode, const s_how& how) {
   if (how.get_lun) check_target(a, 0);
   if (how.error) c_machine::check_output(how.error);
+  const auto report = [&](int32_t status) {
+    c_data value;
+    value.set_i4(status);
+    s_arg::put(how.error, std::move(value));
+  };
   const int free_unit = how.get_lun ? a.session->get_lun() : 0;
   c_file_unit* unit;
   try {
@@ -35,12 +40,11 @@ void open_file(const s_arg& a, int mode, const s_how& how) {
   } catch (const c_error& e) {
     if (!how.error) throw;
     a.session->keep_error(e.code, "% Error: ", e.print());
-    how.error->set_i4(-1);
-    return;
+    return report(-1);
   }
   unit->swap = how.swap;
   if (how.width >= 0) unit->keep_width(unsigned(how.width));
-  if (how.error) how.error->set_i4(0);
+  report(0);
 }
 
 // OPENU and OPENW, whose keywords are the same.

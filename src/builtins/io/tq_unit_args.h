@@ -42,6 +42,7 @@ void read_values(const s_arg& a, c_file_unit* unit, c_read_targets& targets, int
 // TRANSFER_COUNT, also when the transfer fails.
 template <class F>
 void count_transfer(c_data* variable, F&& transfer) {
+  if (variable && variable->segment == c_data::seg_const) variable = nullptr;
   if (variable) c_machine::check_output(variable);
   c_file_unit* unit = nullptr;
   const auto report = [&] {
