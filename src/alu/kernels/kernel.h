@@ -183,8 +183,8 @@ void pair(const c_data* left, const c_data* right, c_data* result) {
   } else {
     const auto v = number<el_t<rule.res>>(compute_pair<F, L, R>(*reinterpret_cast<const el_t<L>*>(&left->value),
                                                                 *reinterpret_cast<const el_t<R>*>(&right->value)));
+    std::memcpy(&result->value, &v, sizeof v);  // first, since sums in loops wait for it
     set_type(result, rule.res);
-    std::memcpy(&result->value, &v, sizeof v);
   }
 }
 
