@@ -1,10 +1,8 @@
-// Breakpoints, and the values from which heap variables are reached.
+// Breakpoints.
 #include <algorithm>
 
 #include "core/tq_osdep.h"
-#include "session/tq_modules.h"
 #include "session/tq_session.h"
-#include "widgets/tq_widget.h"
 
 namespace tq {
 
@@ -66,24 +64,6 @@ void c_session::enable_breakpoint(unsigned i, int enabled) {
 void c_session::enable_breakpoint(const std::string& file, int line, int enabled) {
   for (c_breakpoint& b : breakpoints)
     if (b.line == line && b.file == file) b.enabled = enabled;
-}
-
-// The machine adds what it holds itself: frames, arguments and temporaries.
-void c_session::heap_roots(const std::function<void(const c_data&)>& visit) {
-  const auto visit_all = [&](const c_fixed_vector<c_data>& values) {
-    for (const c_data& value : values) visit(value);
-  };
-  for (const c_common* block : commons.values) visit_all(block->values);
-  visit_all(sysvars);
-  for (const auto* table : {&functions, &procedures})
-    for (const c_prog* entry : table->values)
-      if (entry->cls == c_prog::routine) visit_all(static_cast<const c_module*>(entry)->variables);
-  visit_all(main_exec->variables);
-  for (const c_data* value : module_variables()) visit(*value);
-  for (const auto& widget : widgets().list) {
-    visit(widget->uvalue);
-    visit(widget->value);
-  }
 }
 
 }  // namespace tq

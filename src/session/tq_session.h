@@ -117,9 +117,12 @@ public:
   // Leaves an error for the program to read. The prefix is what is printed before the message.
   void keep_error(e_errno code, const std::string& prefix, const std::string& message);
 
-  // common blocks and units
+  // common blocks, and all values from which heap variables are reached
   c_common* get_common(const std::string& name);  // created when new
   c_common* get_common(unsigned id);              // null when there is none
+  void heap_roots(const std::function<void(const c_data&)>& visit);
+
+  // units
   c_file_unit* get_file_unit(int lun);
   void redirect(c_file_unit* unit);  // which takes all output of the console; null: the console's own again
   int get_lun();
@@ -166,14 +169,13 @@ public:
   void dlm_load(int module);
   void dlm_load(const std::string& name);  // every module of that name
 
-  // breakpoints and heap roots
+  // breakpoints
   // One place has one breakpoint; its number is returned. A deferred one waits until the file is compiled again.
   unsigned add_breakpoint(const c_breakpoint& b, int defer = 0);
   void del_breakpoint(unsigned i);
   void del_breakpoint(const std::string& file, int line);
   void enable_breakpoint(unsigned i, int enabled);
   void enable_breakpoint(const std::string& file, int line, int enabled);
-  void heap_roots(const std::function<void(const c_data&)>& visit);
 
 private:
   void open_units();

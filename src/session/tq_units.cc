@@ -1,4 +1,4 @@
-// The session's file units by number, and its common blocks.
+// The session's file units by number.
 #include <cstdlib>
 
 #include "io/tq_io.h"
@@ -9,7 +9,6 @@ namespace tq {
 
 static constexpr int n_units = c_session::max_lun - c_session::min_lun + 1;
 static constexpr int first_free_lun = 100;  // the numbers before are the user's own
-static constexpr unsigned first_common_id = c_data::seg_common;
 
 // With --output, units -1 and -2 are one unit, so that the file holds their lines in the order of writing.
 void c_session::open_units() {
@@ -53,18 +52,6 @@ int c_session::get_lun() {
   for (int lun = first_free_lun; lun <= max_lun; ++lun)
     if (!get_file_unit(lun)->is_open()) return lun;
   throw c_error(err_no_free_unit);
-}
-
-c_common* c_session::get_common(const std::string& name) {
-  unsigned index;
-  if (!commons.has(name, &index))
-    index = commons.add(name, new c_common(unsigned(commons.values.size()) + first_common_id, name));
-  return commons.values[index];
-}
-
-c_common* c_session::get_common(unsigned id) {
-  const unsigned index = id - first_common_id;
-  return index < commons.values.size() ? commons.values[index] : nullptr;
 }
 
 }  // namespace tq
