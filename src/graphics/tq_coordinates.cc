@@ -57,8 +57,8 @@ void c_device::turn(double& x, double& y, double& z) const {
 void c_device::cvt_nor2rot(double& x, double& y, double& z) const {
   turn(x, y, z);
   if (m_region_set) {
-    x = x * m_region[0] + m_region[1];
-    y = y * m_region[2] + m_region[3];
+    x = x * m_region.across.size + m_region.across.start;
+    y = y * m_region.up.size + m_region.up.start;
   }
 }
 
@@ -88,7 +88,7 @@ double c_device::lowest_value(e_axis axis) const {
 
 s_page_part c_device::page_part(e_axis axis) const {
   if (!m_region_set || m_in_view || axis == AXIS_Z) return {};
-  return {m_region[2 * axis], m_region[2 * axis + 1]};
+  return axis == AXIS_X ? m_region.across : m_region.up;
 }
 
 void c_device::cvt_page2dev(double& x, double& y, double& z, bool in_view) const {
@@ -100,10 +100,8 @@ void c_device::cvt_page2dev(double& x, double& y, double& z, bool in_view) const
 void c_device::set_region(e_coord coord, const double* r) {
   const double width = coord == COORD_DEVICE ? m_x_size - 1 : 1, height = coord == COORD_DEVICE ? m_y_size - 1 : 1;
   m_region_set = 1;
-  m_region[0] = (r[2] - r[0]) / width;
-  m_region[1] = r[0] / width;
-  m_region[2] = (r[3] - r[1]) / height;
-  m_region[3] = r[1] / height;
+  m_region.across = {(r[2] - r[0]) / width, r[0] / width};
+  m_region.up = {(r[3] - r[1]) / height, r[1] / height};
 }
 
 void c_device::set_multi(const int* multi) {
@@ -112,14 +110,13 @@ void c_device::set_multi(const int* multi) {
   m_region_set = n > 1;
   if (!m_region_set) return;
   const int64_t row = multi[4] ? k % rows : k / columns, column = multi[4] ? k / rows : k % columns;
-  m_region[0] = 1. / columns;
-  m_region[1] = m_region[0] * column;
-  m_region[2] = 1. / rows;
-  m_region[3] = m_region[2] * (rows - 1 - row);  // row 0 is at the top
+  m_region.across = {1. / columns, 1. / columns * column};
+  m_region.up = {1. / rows, 1. / rows * (rows - 1 - row)};  // row 0 is at the top
 }
 
 double c_device::normal_shape() const {
-  const double shape = double(m_x_size) / m_y_size * (m_region_set ? std::abs(m_region[0] / m_region[2]) : 1);
+  const double part = m_region_set ? std::abs(m_region.across.size / m_region.up.size) : 1;
+  const double shape = double(m_x_size) / m_y_size * part;
   return shape > 0 && std::isfinite(shape) ? shape : 1;
 }
 

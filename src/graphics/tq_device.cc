@@ -90,7 +90,7 @@ void c_device::fill_draw(e_coord coord, const double* x, const double* y, const 
     px[i] = x[i], py[i] = y[i], pz[i] = z[i];
     if (coord == COORD_DATA) cvt_dat2rot(px[i], py[i], pz[i]);
   }
-  const double width = m_region_set ? m_region[0] : 1, height = m_region_set ? m_region[2] : 1;
+  const double width = m_region_set ? m_region.across.size : 1, height = m_region_set ? m_region.up.size : 1;
   const int grey = fill == FILL_SHADED ? grey_level(px, py, pz, width, height) * 0x010101 : 0;
   for (int i = 0; i < 4; ++i) cvt_rot2dev(px[i], py[i]);
   if (fill == FILL_SHADED)

@@ -45,6 +45,12 @@ struct s_axis_scale {
 // The part of the surface, along one side, that the normal coordinates of a plot cover.
 struct s_page_part {
   double size = 1, start = 0;
+  double end() const { return start + size; }
+  bool operator==(const s_page_part&) const = default;
+};
+struct s_region {
+  s_page_part across, up;
+  bool operator==(const s_region&) const = default;
 };
 
 // An image on its way to a device, with its lower left corner at device unit (x, y).
@@ -101,7 +107,7 @@ public:
   int m_t3d = 0;  // m_t is applied to normal coordinates
   double m_t[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};  // row by row
   int m_region_set = 0;  // normal coordinates are mapped into m_region
-  double m_region[4] = {1, 0, 1, 0};  // width, left, height, bottom
+  s_region m_region;
   s_axis_scale m_scale[3];
   double m_window[3][2] = {{0, 1}, {0, 1}, {0, 1}};  // between which normal coordinates the last plot's axes run
   bool m_has_view = false;     // the last plot was drawn through a matrix, which takes its normal coordinates

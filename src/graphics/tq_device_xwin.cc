@@ -215,8 +215,9 @@ void c_device_xwin::erase(int color, e_erase mode) {
   int x0 = 0, x1 = m_x_size - 1, y0 = 0, y1 = m_y_size - 1;
   if (mode == ERASE_REGION) {
     const auto edge = [](int size, double at) { return at > 0 ? int(std::min(size * at, size - 1.)) : 0; };
-    x0 = edge(m_x_size, m_region[1]), x1 = edge(m_x_size, m_region[1] + m_region[0]);
-    y0 = edge(m_y_size, m_region[3]), y1 = edge(m_y_size, m_region[3] + m_region[2]);
+    const auto& [across, up] = m_region;
+    x0 = edge(m_x_size, across.start), x1 = edge(m_x_size, across.end());
+    y0 = edge(m_y_size, up.start), y1 = edge(m_y_size, up.end());
   }
   m_canvas->fill_box(x0, m_y_size - 1 - y1, x1 - x0 + 1, y1 - y0 + 1);
 }

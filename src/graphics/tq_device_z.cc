@@ -232,10 +232,10 @@ void c_device_z::erase(int color, e_erase mode) {
   if (mode == ERASE_ALL) {
     std::fill(m_raster.begin(), m_raster.end(), m_fill_rgb);
   } else if (m_region_set) {
-    const auto [width, left, height, bottom] = m_region;
-    const int32_t top = std::min(place(bottom + height, m_y_size), m_y_size - 1);
-    for (int32_t y = std::max(place(bottom, m_y_size), 0); y <= top; ++y)
-      fill_row(y, place(left, m_x_size), place(left + width, m_x_size));
+    const auto& [across, up] = m_region;
+    const int32_t top = std::min(place(up.end(), m_y_size), m_y_size - 1);
+    for (int32_t y = std::max(place(up.start, m_y_size), 0); y <= top; ++y)
+      fill_row(y, place(across.start, m_x_size), place(across.end(), m_x_size));
   }
   set_color(-1, m_color);
 }

@@ -237,8 +237,9 @@ void c_file_device::erase(int color, e_erase mode) {
   }
   if (!m_region_set) return;
   const auto edge = [](double v) { return v > reach.x0 ? int(std::min(v, reach.x1)) : int(reach.x0); };
-  const int x0 = edge(m_x_size * m_region[1]), x1 = edge(m_x_size * (m_region[0] + m_region[1]));
-  const int y0 = edge(m_y_size * m_region[3]), y1 = edge(m_y_size * (m_region[2] + m_region[3]));
+  const auto& [across, up] = m_region;
+  const int x0 = edge(m_x_size * across.start), x1 = edge(m_x_size * across.end());
+  const int y0 = edge(m_y_size * up.start), y1 = edge(m_y_size * up.end());
   paint_box(c, x0, y0, x1 - x0 + 1, y1 - y0 + 1);
 }
 

@@ -200,7 +200,8 @@ public:
 
   // The last view from the side, its place as the page gives it, and where it lies since texts have taken their room.
   struct s_view {
-    double matrix[16] = {}, place[4] = {}, fitted[4] = {};
+    double matrix[16] = {};
+    s_region place, fitted;
   } m_view;
 
   // ---- the drawings, one for each routine ----

@@ -473,7 +473,7 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     }
     return room;
   };
-  const double unit = (m_device->m_region_set ? std::abs(m_device->m_region[2]) : 1) * m_device->m_y_size;
+  const double unit = (m_device->m_region_set ? std::abs(m_device->m_region.up.size) : 1) * m_device->m_y_size;
   const double least = std::min(m_device->m_legible, m_label_size * unit);
   int every = 1;
   while (!is_named && every <= m_ticks && room_for(every) < least) ++every;
@@ -663,8 +663,8 @@ double c_plot_data::outer_end(c_device::e_axis axis) const {
   const auto& texts = m_device->m_texts;
   const bool is_x = axis == c_device::AXIS_X;
   if (is_x && !m_title.empty()) return texts.top - std::max(0.03 * texts.y, 1.2 * m_title_height);
-  const double* region = &m_device->m_region[is_x ? 2 : 0];  // size and start
-  return m_position_given && region[0] > 0 ? (1 - region[1]) / region[0] : is_x ? texts.top : texts.right;
+  const s_page_part& part = is_x ? m_device->m_region.up : m_device->m_region.across;
+  return m_position_given && part.size > 0 ? (1 - part.start) / part.size : is_x ? texts.top : texts.right;
 }
 
 // The title of the axis that AXIS draws at a place across it. It stands at the other edge if the axis lies at the far

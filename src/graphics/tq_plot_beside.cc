@@ -48,7 +48,7 @@ struct s_way_off {
   double extent(double width, double height) const { return std::abs(way.x) * width + std::abs(way.y) * height; }
 };
 
-double part_of_surface(const c_device& device) { return device.m_region_set ? std::abs(device.m_region[2]) : 1; }
+double part_of_surface(const c_device& device) { return device.m_region_set ? std::abs(device.m_region.up.size) : 1; }
 
 }  // namespace
 
@@ -70,12 +70,12 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
 void c_plot_axis::draw_beside(const s_text_beside& t) const {
   const double shape = double(m_device->m_x_size) / m_device->m_y_size;
   const auto& texts = m_device->m_texts;
-  const double* const region = m_device->m_region;
-  const auto edge = [](const double* part, double end) { return std::clamp(part[1] + part[0] * end, 0., 1.); };
+  const auto& [across, up] = m_device->m_region;
+  const auto edge = [](const s_page_part& p, double end) { return std::clamp(p.start + p.size * end, 0., 1.); };
   s_box place{0, 0, shape, 1};
   if (m_is_on_page && m_device->m_region_set) {
-    const s_box own{shape * edge(region, texts.left), edge(region + 2, texts.bottom), shape * edge(region, texts.right),
-                    edge(region + 2, texts.top)};
+    const s_box own{shape * edge(across, texts.left), edge(up, texts.bottom), shape * edge(across, texts.right),
+                    edge(up, texts.top)};
     if (own.holds(t.axis_x, t.axis_y)) place = own;
   }
   const auto keep_inside = [](double middle, double half, double first, double last) {
@@ -147,18 +147,16 @@ void for_titles(c_plot_data& p, int n_axes, F&& use) {
 }
 
 // The plot takes another place on the surface, its texts stay within theirs.
-void move_to(c_plot_data& p, const double* place) {
+void move_to(c_plot_data& p, const s_region& place) {
   c_device& device = *p.m_device;
   auto& texts = device.m_texts;
-  double* const region = device.m_region;
-  if (std::equal(place, place + 4, region)) return;
-  const auto keep = [&](int side, double& low_end, double& high_end) {
-    const double size = place[side], start = place[side + 1];
-    for (double* end : {&low_end, &high_end}) *end = (region[side + 1] + region[side] * *end - start) / size;
+  if (place == device.m_region) return;
+  const auto keep = [](const s_page_part& from, const s_page_part& to, double& low_end, double& high_end) {
+    for (double* end : {&low_end, &high_end}) *end = (from.start + from.size * *end - to.start) / to.size;
   };
-  keep(0, texts.left, texts.right);
-  keep(2, texts.bottom, texts.top);
-  std::copy_n(place, 4, region);
+  keep(device.m_region.across, place.across, texts.left, texts.right);
+  keep(device.m_region.up, place.up, texts.bottom, texts.top);
+  device.m_region = place;
   device.m_region_set = 1;
   for (const c_device::e_axis axis : {c_device::AXIS_X, c_device::AXIS_Y}) p.save_axis(axis);
 }
@@ -167,11 +165,10 @@ void move_to(c_plot_data& p, const double* place) {
 void make_room(c_plot_data& p) {
   const c_device& device = *p.m_device;
   const auto& texts = device.m_texts;
-  double place[4];
-  std::copy_n(device.m_region, 4, place);
+  s_region place = device.m_region;
   const double shape = double(device.m_x_size) / device.m_y_size;
-  const auto fit = [](double* size_and_start, double low_end, double high_end, double low, double high) {
-    double &size = size_and_start[0], &start = size_and_start[1];
+  const auto fit = [](s_page_part& part, double low_end, double high_end, double low, double high) {
+    auto& [size, start] = part;
     const double first = start + size * low_end, last = start + size * high_end, most = 0.2 * (last - first);
     const double before = std::clamp(first - low, 0., most), behind = std::clamp(high - last, 0., most);
     const double scale = (last - first - before - behind) / (last - first);
@@ -185,24 +182,23 @@ void make_room(c_plot_data& p) {
     bottom = std::min(bottom, t.y - t.half_tall()), top = std::max(top, t.y + t.half_tall());
   });
   if (!p.m_title.empty() && p.m_charsize > 1)
-    top = std::max(top, place[3] + place[2] * (texts.top + 1.2 * p.m_title_height * (1 - 1 / p.m_charsize)));
-  fit(place, texts.left, texts.right, left, right);
-  fit(place + 2, texts.bottom, texts.top, bottom, top);
+    top = std::max(top, place.up.start + place.up.size * (texts.top + 1.2 * p.m_title_height * (1 - 1 / p.m_charsize)));
+  fit(place.across, texts.left, texts.right, left, right);
+  fit(place.up, texts.bottom, texts.top, bottom, top);
   move_to(p, place);
 }
 
 // What is drawn into a view lies where that does, whatever texts either of them has.
 void find_place(c_plot_data& p) {
   c_device& device = *p.m_device;
-  if (!device.m_region_set) std::copy_n((const double[]){1, 0, 1, 0}, 4, device.m_region);
+  if (!device.m_region_set) device.m_region = {};
   c_plot_data::s_view view;
   std::copy_n(p.m_t.m_matrix, 16, view.matrix);
-  std::copy_n(device.m_region, 4, view.place);
-  const bool is_same = std::equal(view.matrix, view.matrix + 16, p.m_view.matrix) &&
-                       std::equal(view.place, view.place + 4, p.m_view.place);
+  view.place = device.m_region;
+  const bool is_same = std::equal(view.matrix, view.matrix + 16, p.m_view.matrix) && view.place == p.m_view.place;
   if (is_same && !p.m_erase && !p.m_erase_region) return move_to(p, p.m_view.fitted);
   if (!p.m_t3d && !p.m_save) make_room(p);  // else other plots are to lie in the same place
-  std::copy_n(device.m_region, 4, view.fitted);
+  view.fitted = device.m_region;
   p.m_view = view;
 }
 

@@ -63,32 +63,31 @@ static void take_place(const c_plot_data& plot, const s_margins& m) {
 // where one can just read them, and margins down to `room` of that, which is enough for them. Then the plot itself
 // gives way with up to half of its place, or the texts lie around its position. Returns how much larger the texts are
 // than they would be in the plot's normal coordinates.
-static double keep_legible(double* size_and_start, double before, double behind, double least, double room,
+static double keep_legible(s_page_part& part, double before, double behind, double least, double room,
                            bool is_position) {
-  double &size = size_and_start[0], &start = size_and_start[1];
   const double margins = before + behind;
-  if (is_position || !(size > 0 && margins > 0 && margins < 1)) return std::max(1., least / std::abs(size));
-  least = std::min(least, 0.5 * size / margins / room);
-  if (const double kept = least * room; kept > size) {
-    const double rest = (size - kept * margins) / (1 - margins);
-    start += (kept - rest) * before;
-    size = rest;
+  if (is_position || !(part.size > 0 && margins > 0 && margins < 1)) return std::max(1., least / std::abs(part.size));
+  least = std::min(least, 0.5 * part.size / margins / room);
+  if (const double kept = least * room; kept > part.size) {
+    const double rest = (part.size - kept * margins) / (1 - margins);
+    part.start += (kept - rest) * before;
+    part.size = rest;
   }
-  return std::max(1., least / size);
+  return std::max(1., least / part.size);
 }
 
 static void place_texts(c_device& device, const s_margins& m, bool is_position) {
   // Texts grow with the surface, margins don't. These are the sizes up to which they go together.
   const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
-  double whole[] = {1, 0, 1, 0};
-  double* const region = device.m_region_set ? device.m_region : whole;
+  s_region whole;
+  auto& [across_part, up_part] = device.m_region_set ? device.m_region : whole;
   // How much larger than theirs the smallest letters are that one can read, by width and height of the surface.
   const double least_width = device.m_legible / (0.01255 * across * device.m_x_size);
   const double least_height = device.m_legible / (0.015 * up * device.m_y_size);
   const double x_room = std::min(1., common_character[0] / m.char_width);
   const double y_room = std::min(1., common_character[1] / m.char_height);
-  const double x = keep_legible(region, m.left, m.right, least_width, x_room, is_position);
-  const double y = keep_legible(region + 2, m.bottom, m.top, least_height, y_room, is_position);
+  const double x = keep_legible(across_part, m.left, m.right, least_width, x_room, is_position);
+  const double y = keep_legible(up_part, m.bottom, m.top, least_height, y_room, is_position);
   const double more_x = std::max(0., x * x_room - 1), more_y = std::max(0., y * y_room - 1);  // margins than there are
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
@@ -98,15 +97,15 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   const s_margins usual = m;
   m.grow(plot);
   if (!plot.m_position_given) return;
-  const double* const region = plot.m_device->m_region;  // width, left, height, bottom
-  const auto move_out = [](double& edge, double distance, double size, double start) {
-    if (size > 0) edge = std::min(edge, std::max(edge - distance, -start / size));
+  const auto& [across, up] = plot.m_device->m_region;
+  const auto move_out = [](double& edge, double distance, const s_page_part& part) {
+    if (part.size > 0) edge = std::min(edge, std::max(edge - distance, -part.start / part.size));
   };
   auto& texts = plot.m_device->m_texts;
-  move_out(texts.left, m.left - usual.left, region[0], region[1]);
-  move_out(texts.bottom, m.bottom - usual.bottom, region[2], region[3]);
-  if (!plot.m_title.empty() && region[2] > 0)
-    texts.top = std::max(texts.top, std::min(texts.top + m.top - usual.top, (1 - region[3]) / region[2]));
+  move_out(texts.left, m.left - usual.left, across);
+  move_out(texts.bottom, m.bottom - usual.bottom, up);
+  if (!plot.m_title.empty() && up.size > 0)
+    texts.top = std::max(texts.top, std::min(texts.top + m.top - usual.top, (1 - up.start) / up.size));
   m = usual;
 }
 
@@ -121,15 +120,15 @@ static void keep_texts_on_surface(c_plot_data& plot, const s_margins& m) {
     end = edge;
     if (title && part < 0.7 && !plot.m_t.is_turned()) title->clear();
   };
-  const double* const region = device.m_region;  // width, left, height, bottom
+  const auto& [across, up] = device.m_region;
   auto& texts = device.m_texts;
-  if (region[0] > 0) {
-    limit(texts.left, m.left, -region[1] / region[0], &plot.m_axis[c_device::AXIS_Y].m_title);
-    limit(texts.right, 1 - m.right, (1 - region[1]) / region[0], nullptr);
+  if (across.size > 0) {
+    limit(texts.left, m.left, -across.start / across.size, &plot.m_axis[c_device::AXIS_Y].m_title);
+    limit(texts.right, 1 - m.right, (1 - across.start) / across.size, nullptr);
   }
-  if (region[2] > 0) {
-    limit(texts.bottom, m.bottom, -region[3] / region[2], &plot.m_axis[c_device::AXIS_X].m_title);
-    limit(texts.top, 1 - m.top, (1 - region[3]) / region[2], &plot.m_title);
+  if (up.size > 0) {
+    limit(texts.bottom, m.bottom, -up.start / up.size, &plot.m_axis[c_device::AXIS_X].m_title);
+    limit(texts.top, 1 - m.top, (1 - up.start) / up.size, &plot.m_title);
   }
 }
 
