@@ -210,7 +210,7 @@ void c_data::free_array_data() {
 void c_data::set_array_form(e_type t, const c_array_desc* d) {
   if (desc != d) *desc = *d;
   desc->cc = 0;
-  header = (header & 0xffff0000u) | t | (ARRAY | ALLOC) << 8;
+  set_form(t, ARRAY | ALLOC);
 }
 
 void c_data::create_array(e_type t, const c_array_desc* d, e_zero z) {
@@ -255,7 +255,7 @@ void c_data::create_array_desc(const c_array_desc* d) {
   if (!is_array()) {
     desc = alloc_array_desc();
     value.mem = {nullptr, 0};
-    header = (header & 0xffff0000u) | UNDEFINED | (ARRAY | ALLOC) << 8;
+    set_form(UNDEFINED, ARRAY | ALLOC);
   }
   if (desc != d) *desc = *d;
   desc->cc = 0;

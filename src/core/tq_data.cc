@@ -155,7 +155,7 @@ std::string& c_data::own_string() {
   if (type == STRING && flags == (SCALAR | ALLOC)) return *value.sg;
   std::string* text = ms_sg_pool.alloc();
   free();
-  header = (header & 0xffff0000u) | STRING | (SCALAR | ALLOC) << 8;
+  set_form(STRING, SCALAR | ALLOC);
   kind = 0;
   desc = nullptr;
   value.sg = text;
@@ -170,7 +170,7 @@ void c_data::set_sg(std::string text) {
 
 void c_data::create_scalar(e_type t) {
   if (flags & (ALLOC | ASSOC)) dealloc();
-  header = (header & 0xffff0000u) | t | SCALAR << 8;
+  set_form(t, SCALAR);
   kind = 0;
   desc = nullptr;
 }
@@ -219,7 +219,7 @@ void c_data::scalar_to_array(const c_data* src) {
 
 void c_data::new_pref(c_data* p) {
   free();
-  header = (header & 0xffff0000u) | UNDEFINED | (REF | UNDEF) << 8;
+  set_form(UNDEFINED, REF | UNDEF);
   kind = ref_cell;
   target = p;
 }

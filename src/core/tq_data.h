@@ -138,7 +138,7 @@ public:
   } value;
 
   // ---- construction, copies and moves ----
-  c_data() : header(undef_header), kind(0), desc(nullptr) { value.word[0] = value.word[1] = 0; }
+  c_data() : header(UNDEFINED | UNDEF << 8), kind(0), desc(nullptr) { value.word[0] = value.word[1] = 0; }
   explicit c_data(e_segment s) : c_data() { segment = s; }
   c_data(const c_data& src) : c_data() { copy_data(src); }
   ~c_data() { if (flags & (ALLOC | ASSOC)) dealloc(); }
@@ -165,8 +165,11 @@ public:
   void reset() { if (flags & (ALLOC | ASSOC)) dealloc(); set_undef(); access = 0; }
   void reset_if_tmp() { if (segment == seg_temp) reset(); }
   void reset_if_tmp(const c_data* keep) { if (segment == seg_temp && this != keep) reset(); }
+  // Type and flags only, in one write that keeps segment and access.
+  void set_form(e_type t, int new_flags) { header = (header & 0xffff0000u) | t | uint32_t(new_flags) << 8; }
+  void set_form(const c_data& src) { header = (header & 0xffff0000u) | (src.header & 0xffffu); }
   void set_undef() {  // the undefined form, keeping segment and access
-    header = (header & 0xffff0000u) | undef_header;
+    set_form(UNDEFINED, UNDEF);
     kind = 0;
     desc = nullptr;
     value.word[0] = value.word[1] = 0;
@@ -310,14 +313,13 @@ public:
   void add_const(e_type t, const char* text, int len, int base);
 
 private:
-  static constexpr uint32_t undef_header = UNDEFINED | UNDEF << 8;
   void check_misc_marked(e_type t, const c_array_desc* d) const;
   void assign_any(c_data* src);
   std::string& own_string();  // makes the cell a STRING scalar, whose old text may still be there
   void set_array_form(e_type t, const c_array_desc* d);
   // Everything but segment and access, as it stands.
   void copy_form(const c_data& src) {
-    header = (header & 0xffff0000u) | (src.header & 0xffffu);
+    set_form(src);
     kind = src.kind;
     desc = src.desc;
     value.word[0] = src.value.word[0];
@@ -327,7 +329,7 @@ private:
   u_value& set_scalar(e_type t) {
     check_misc(t, nullptr);
     if (flags & (ALLOC | ASSOC)) dealloc();
-    header = (header & 0xffff0000u) | t | SCALAR << 8;
+    set_form(t, SCALAR);
     kind = 0;
     desc = nullptr;
     return value;

@@ -110,7 +110,7 @@ void c_data::create_struct(unsigned id) {
   int64_t capacity;
   void* p = alloc_elements(d, 1, true, capacity);
   free();
-  header = (header & 0xffff0000u) | STRUCT | (SCALAR | ALLOC) << 8;
+  set_form(STRUCT, SCALAR | ALLOC);
   kind = id;
   desc = nullptr;
   value.mem = {p, capacity};

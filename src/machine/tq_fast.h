@@ -17,11 +17,11 @@ inline bool is_free(const c_data* c) {
   constexpr uint32_t busy = 0xff000000u | uint32_t(0xff & ~(c_data::UNDEF | c_data::SCALAR)) << 8;
   return !(c->header & busy);
 }
-inline void set_form(c_data* c, c_data::e_type t) { c->header = (c->header & 0x00ff0000u) | scalar_of(t); }
+inline void make_scalar(c_data* c, c_data::e_type t) { c->header = (c->header & 0x00ff0000u) | scalar_of(t); }
 
 // Plain values are written and read as whole words: a wider read after a narrow write makes the processor wait.
 inline bool put(c_data* d, c_data::e_type t, uint64_t word) {
-  set_form(d, t);
+  make_scalar(d, t);
   d->value.word[0] = word;
   return true;
 }
@@ -33,7 +33,7 @@ inline bool put(c_data* d, double v) { return put(d, c_data::DOUBLE, std::bit_ca
 
 // Copies the value of a plain scalar, not its marks and place.
 inline void put(c_data* d, const c_data* from) {
-  d->header = (d->header & 0xffff0000u) | (from->header & 0xffffu);
+  d->set_form(*from);
   d->value.word[0] = from->value.word[0];
   if (from->type == c_data::DCOMPLEX) d->value.word[1] = from->value.word[1];
 }
@@ -138,7 +138,7 @@ inline unsigned element_size(const c_data* array) { return c_data::ms_types[arra
 // *pointer, whose heap variable is looked up when it is used.
 inline bool fast_deref(const c_data* pointer, c_data* result) {
   if (form(pointer) != scalar_of(c_data::POINTER) || !pointer->value.pt.id || !is_free(result)) return false;
-  result->header = (result->header & 0xffff0000u) | c_data::UNDEFINED | (c_data::UNDEF | c_data::PTR) << 8;
+  result->set_form(c_data::UNDEFINED, c_data::UNDEF | c_data::PTR);
   result->kind = 0;
   result->heap_id = uint32_t(pointer->value.pt.id);
   return true;
@@ -173,7 +173,7 @@ inline bool fast_read(const c_data* array, int32_t i, c_data* result) {
   if (i < 0 || !is_free(result)) return false;
   const unsigned size = element_size(array);
   load_plain(result->value, static_cast<const char*>(array->value.mem.ptr) + size_t(i) * size, size);
-  set_form(result, array->type);
+  make_scalar(result, array->type);
   return true;
 }
 
@@ -202,7 +202,7 @@ inline bool fast_get(const arch::t_rcode& field, const c_data* structure, c_data
   if (!at || !is_free(result)) return false;
   const auto type = c_data::e_type(field.word1 & 0xff);
   load_plain(result->value, at, c_data::ms_types[type].size);
-  set_form(result, type);
+  make_scalar(result, type);
   return true;
 }
 inline bool fast_set(const arch::t_rcode& field, const c_data* structure, const c_data* value) {

@@ -17,7 +17,7 @@ void c_machine::s_state::set_top(s_activation* a) {
 namespace {
 
 inline void make_reference(c_data* to, uint32_t kind) {
-  to->header = (to->header & 0xffff0000u) | c_data::UNDEFINED | (c_data::UNDEF | c_data::REF) << 8;
+  to->set_form(c_data::UNDEFINED, c_data::UNDEF | c_data::REF);
   to->kind = kind;
 }
 

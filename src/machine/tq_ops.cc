@@ -150,7 +150,7 @@ void c_machine::s_state::move(c_data* from, c_data* to) {
   if (from->flags & c_data::ASSOC) throw c_error(err_internal);
   if (from->flags & (c_data::REF | c_data::PTR)) {
     to->free();
-    to->header = (to->header & 0xffff0000u) | (from->header & 0xffffu);
+    to->set_form(*from);
     to->kind = from->kind;
     to->desc = from->desc;
   } else if (from->segment != c_data::seg_temp) {
@@ -362,7 +362,7 @@ void convert(c_data* c, c_data::e_type t) {
   c_data::u_value v{};
   c_data::cvt(c->type, 0, c->data(), t, 0, &v);
   c->free();
-  c->header = (c->header & 0xffff0000u) | scalar_of(t);
+  c->set_form(t, c_data::SCALAR);
   c->value = v;
 }
 

@@ -64,7 +64,7 @@ inline c_data* plain_base(const c_data* sel) {
 
 inline bool fast_begin_selection(c_data* sel, c_data* base) {
   if (sel->flags & (c_data::ALLOC | c_data::ASSOC)) return false;
-  sel->header = (sel->header & 0xffff0000u) | c_data::UNDEFINED | (c_data::UNDEF | c_data::SEL) << 8;
+  sel->set_form(c_data::UNDEFINED, c_data::UNDEF | c_data::SEL);
   sel->kind = c_data::ref_cell;
   sel->target = base;
   return true;
@@ -134,7 +134,7 @@ inline bool fast_load(c_data* sel, c_data* to) {
   const char* const at = to->segment == c_data::seg_var && is_free(to) ? fast_selected(sel, type) : nullptr;
   if (!at) return false;
   load_plain(to->value, at, c_data::ms_types[type].size);
-  set_form(to, type);
+  make_scalar(to, type);
   sel->set_undef();
   return true;
 }
@@ -144,7 +144,7 @@ inline bool fast_load(c_data* sel, c_data* to) {
   if (const char* const at = fast_selected(sel, type)) {
     sel->set_undef();
     load_plain(sel->value, at, c_data::ms_types[type].size);
-    set_form(sel, type);
+    make_scalar(sel, type);
   }
   return sel;
 }

@@ -10,11 +10,6 @@ namespace tq {
 
 // ---- the cell ----
 
-static void set_form(c_data* v, uint8_t flags) {
-  v->type = c_data::UNDEFINED;
-  v->flags = c_data::UNDEF | flags;
-}
-
 s_data_ref selection_base(const c_data* sel) {
   if (sel->kind == sel_general) return sel->select->base;
   s_data_ref r;
@@ -33,12 +28,12 @@ static void set_ref(c_data* v, uint32_t form, const s_data_ref& r) {
 
 void c_data::new_ref(const s_data_ref& r) {
   set_ref(this, 0, r);
-  set_form(this, REF);
+  set_form(UNDEFINED, UNDEF | REF);
 }
 
 void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
   set_ref(this, form, r);
-  set_form(this, SEL);
+  set_form(UNDEFINED, UNDEF | SEL);
   value.sub[0] = i;
   value.sub[1] = j;
 }
@@ -46,13 +41,13 @@ void c_data::set_sel_sub(int form, const s_data_ref& r, int i, int j) {
 void set_place(c_data* sel, const s_data_ref& r, const s_place& place) {
   if (place.owner >> 24) throw c_error(err_too_many_elements);
   set_ref(sel, 0, r);
-  set_form(sel, c_data::SEL);
+  sel->set_form(c_data::UNDEFINED, c_data::UNDEF | c_data::SEL);
   put_place(sel, place);
 }
 
 void c_data::set_sel_gen(c_select_list* l) {
   free();
-  set_form(this, SEL | ALLOC);
+  set_form(UNDEFINED, UNDEF | SEL | ALLOC);
   kind = sel_general;
   select = l;
 }
@@ -70,7 +65,7 @@ void c_data::clone_sel(const c_data* src) {
   if (src == this) return;
   if (src->kind == sel_general) return clone_sel_gen(src);
   free();
-  set_form(this, SEL);
+  set_form(UNDEFINED, UNDEF | SEL);
   kind = src->kind;
   desc = src->desc;
   value = src->value;
