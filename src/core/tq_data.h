@@ -82,7 +82,7 @@ public:
   // Where the cell lives; a property of its storage. The first seven are also operand kinds of compiled code.
   enum e_segment : uint8_t {
     seg_local = 0, seg_aux = 1, seg_temp_block = 2, seg_register = 3, seg_var = 4, seg_parent = 5, seg_const = 6,
-    seg_temp = 7, seg_ptr = 8, seg_obj = 9, seg_freed = 10, seg_sysvar = 11, seg_link1 = 12, seg_link2 = 13,
+    seg_temp = 7, seg_ptr = 8, seg_obj = 9, seg_freed = 10, seg_sysvar = 11,
     seg_module = 14, seg_common = 15
   };
   // Kinds of references (in `kind`): a cell by its address, the same within brackets, whose level is the value, or a
@@ -177,10 +177,7 @@ public:
 
   // ---- new values; the marks of the cell are tested first ----
   void set_u1(uint8_t v) { set_scalar(BYTE, v); }
-  void set_i1(int8_t v) { set_scalar(SBYTE, uint8_t(v)); }
-  void set_u2(uint16_t v) { set_scalar(UINT, v); }
   void set_i2(int16_t v) { set_scalar(INT, uint16_t(v)); }
-  void set_u4(uint32_t v) { set_scalar(ULONG, v); }
   void set_i4(int32_t v) { set_scalar(LONG, uint32_t(v)); }
   void set_f4(float v) { set_scalar(FLOAT, std::bit_cast<uint32_t>(v)); }
   void set_f8(double v) { set_scalar(DOUBLE, std::bit_cast<uint64_t>(v)); }

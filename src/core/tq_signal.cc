@@ -115,14 +115,9 @@ bool c_signal::wait_for_input(int fd) {
   return eventfd_read(raised, &count) != 0;  // also what came as the wait ended: Ctrl-C goes before the text behind it
 }
 
-void c_signal::clear_math(int mask) {
-  if (mask & 1) intdiv = 0;
-  if (mask == 243) {
-    std::feclearexcept(FE_ALL_EXCEPT);
-    return;
-  }
-  const int flags = (mask & 16 ? FE_DIVBYZERO : 0) | (mask & 64 ? FE_OVERFLOW : 0) | (mask & 128 ? FE_INVALID : 0);
-  if (flags) std::feclearexcept(flags);
+void c_signal::clear_math() {
+  intdiv = 0;
+  std::feclearexcept(FE_ALL_EXCEPT);
 }
 
 void check_interrupt() {

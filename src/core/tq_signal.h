@@ -26,7 +26,7 @@ public:
   static bool wait_for_input(int fd);
   // Does the waiting once there are windows, which it serves meanwhile: until one of the two channels can be read.
   static void (*serve_windows)(int fd, int raised);
-  static void clear_math(int mask);
+  static void clear_math();
 
   using t_handler = void (*)(int);
   static t_handler set_sigfun(int signal, t_handler handler);  // returns the old one

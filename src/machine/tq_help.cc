@@ -140,7 +140,7 @@ void help_values(c_machine* machine, c_file_unit* unit, int n, c_data** values, 
   if (n > 0) {
     for (int i = 0; i < n; ++i) {
       const bool by_place = !call || values[i]->segment == c_data::seg_sysvar;  // code sees those through references
-      const std::string name = by_place ? machine->get_data_name(values[i], 0, nullptr) : machine->get_arg_name(i + 1);
+      const std::string name = by_place ? machine->get_data_name(values[i]) : machine->get_arg_name(i + 1);
       print_data(machine, unit, name, values[i], mode);
     }
     return;

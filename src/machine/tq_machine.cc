@@ -154,7 +154,7 @@ int c_machine::check_math(const std::string& text, int mask, int clear, int prin
   if (fetestexcept(FE_INVALID)) status |= 128;
   status &= mask;
   if (!status) return 0;
-  if (clear) c_signal::clear_math(243);
+  if (clear) c_signal::clear_math();
   if (print)
     for (auto& c : conditions)
       if (status & c.bit) err->write_nl(std::string("% Warning: ") + c.name + text);

@@ -164,7 +164,7 @@ public:
   static void check_output(const c_data* key);
   [[noreturn]] static void refuse_part();  // the error for those that are known to be written so
   // Name of a value for messages: of its variable, or a placeholder such as <expr>.
-  std::string get_data_name(const c_data* v, int mode, const c_exec* exec);
+  std::string get_data_name(const c_data* v, const c_exec* exec = nullptr);
   std::string get_arg_name(int position);  // of an operand of the current instruction
 
   // ---- frames, for the routines that look at scopes ----
@@ -195,7 +195,7 @@ public:
   unsigned find_struct(const std::string& name, bool must);
   int obj_isa(unsigned id, const std::string& class_name);
   int obj_access(unsigned sid);
-  unsigned obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal);
+  unsigned obj_function(unsigned sid, const std::string& method, int kind, int* inherited, bool must);
   bool has_method(unsigned sid, const std::string& method);  // of either kind
   void obj_new(const s_arg& a);
   void obj_destroy(const s_arg& a);

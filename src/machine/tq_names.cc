@@ -70,7 +70,7 @@ std::string c_machine::get_arg_name(int position) {
   return unit ? operand_name(session, m->top->exec, *unit) : "";
 }
 
-std::string c_machine::get_data_name(const c_data* v, int with_block, const c_exec* exec) {
+std::string c_machine::get_data_name(const c_data* v, const c_exec* exec) {
   if (v->flags & c_data::REF && v->segment == c_data::seg_temp && v->kind == c_data::ref_cell) v = v->target;
   switch (v->segment) {
     case c_data::seg_local: return "<unknown>";
@@ -95,7 +95,7 @@ std::string c_machine::get_data_name(const c_data* v, int with_block, const c_ex
     const uint64_t address = c_exec::address(unsigned(v - block->values.data()), block->id);
     for (const c_exec* scope : scopes) {
       const std::string name = name_in(scope, address);
-      if (!name.empty()) return with_block ? name + " (" + block->name + ")" : name;
+      if (!name.empty()) return name;
     }
     break;  // a parameter may stand for it
   }

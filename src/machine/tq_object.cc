@@ -54,7 +54,7 @@ int c_machine::obj_access(unsigned sid) {
 
 // Looks in the class and its ancestors, among the known routines and in files. 0 when there is none. Programs make many
 // objects without INIT or CLEANUP: what no file holds is not searched for again in the same run.
-unsigned c_machine::obj_function(unsigned sid, const std::string& method, int kind, int* inherited, int fatal) {
+unsigned c_machine::obj_function(unsigned sid, const std::string& method, int kind, int* inherited, bool must) {
   const auto& table = kind == arch::call_fun ? session->functions : session->procedures;
   unsigned id;
   // A method that has been compiled since may take the place of an inherited one.
@@ -68,7 +68,7 @@ unsigned c_machine::obj_function(unsigned sid, const std::string& method, int ki
   for (const unsigned c : classes_of(sid)) {
     const std::string name = upper(class_name(c) + "::" + method);
     if (!is_known(name)) {
-      if (fatal && m->absent_methods.contains({kind, name})) continue;
+      if (!must && m->absent_methods.contains({kind, name})) continue;
       session->resolve_name(name, kind, 0, 0, c_session::not_fatal);
       if (!is_known(name)) {
         m->absent_methods.insert({kind, name});
@@ -78,7 +78,7 @@ unsigned c_machine::obj_function(unsigned sid, const std::string& method, int ki
     if (inherited) *inherited = c != sid;
     return id;
   }
-  if (!fatal) {
+  if (must) {
     const char* word = kind == arch::call_fun ? ", a function of " : ", a procedure of ";
     throw c_error(err_can_not_resolve, method + word + class_name(sid));
   }
@@ -91,8 +91,8 @@ bool c_machine::has_method(unsigned sid, const std::string& method) {
     const std::string name = upper(class_name(c) + "::" + method);
     if (session->has_fun_code(name) || session->has_pro_code(name)) return true;
   }
-  return obj_function(sid, method, arch::call_fun, nullptr, c_session::not_fatal) ||
-         obj_function(sid, method, arch::call_pro, nullptr, c_session::not_fatal);
+  return obj_function(sid, method, arch::call_fun, nullptr, false) ||
+         obj_function(sid, method, arch::call_pro, nullptr, false);
 }
 
 // An inherited method gets an entry under the name of the object's own class, so that it is found at once later.
@@ -105,7 +105,7 @@ c_prog* c_machine::s_state::method(unsigned class_id, const std::string& name, i
     own_name = name.substr(colon + 2);
   }
   int inherited = 0;
-  const unsigned id = machine->obj_function(class_id, own_name, kind, &inherited, must ? 0 : 1);
+  const unsigned id = machine->obj_function(class_id, own_name, kind, &inherited, must);
   if (!id) return nullptr;
   c_prog* found = kind == arch::call_fun ? session->get_fun(id) : session->get_pro(id);
   if (!inherited || found->cls != c_prog::routine) return found;

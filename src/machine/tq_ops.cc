@@ -452,7 +452,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
     given.clone(k);
     convert(k, type);
     if (k->is_zero() || beyond(&given, type))
-      throw c_error(err_range, machine->get_data_name(variable, 0, nullptr) + ", step " + (down ? "-" : "") +
+      throw c_error(err_range, machine->get_data_name(variable) + ", step " + (down ? "-" : "") +
                                    text_of(&given) + lost_step(type, &given));
     k->value.word[1] = down;
     step->reset_if_tmp(k);
@@ -460,7 +460,7 @@ bool c_machine::s_state::for_init(const t_rcode* pc) {
   const int outside = beyond(last, type);
   if (outside == (down ? -1 : 1))
     throw c_error(err_range,
-                  machine->get_data_name(variable, 0, nullptr) + ", limit " + text_of(last) + end_of(type, last));
+                  machine->get_data_name(variable) + ", limit " + text_of(last) + end_of(type, last));
   convert(last, type);
   if (variable != start) variable->assign(start);
   // A loop that was left has ended once another one takes its variable.
@@ -545,7 +545,7 @@ void c_machine::s_state::interrupt() {
 // The mathematical errors since the last report, with the line that has just ended.
 void c_machine::s_state::report_math() {
   const bool has_place = top->line && !top->exec->file_name.empty();
-  machine->check_math(has_place ? " at " + top->exec->file_name + ":" + std::to_string(top->line) : "", 243, 1, 1);
+  machine->check_math(has_place ? " at " + top->exec->file_name + ":" + std::to_string(top->line) : "", -1, 1, 1);
 }
 
 void c_machine::s_state::at_line(t_rcode* pc) {

@@ -125,7 +125,7 @@ c_machine::s_state::e_end c_machine::s_state::drive(int base) {
   const bool nested = n_runs > 1 || top->exec->kind == c_exec::kind_execute;
   if (!nested) {
     base = 0;
-    c_signal::clear_math(243);
+    c_signal::clear_math();
     c_signal::clear_interrupt();
     absent_methods.clear();
     warnings.clear();
@@ -228,7 +228,7 @@ c_machine::s_state::e_outcome c_machine::s_state::handle_error(c_error error, in
   const c_sys_call* const routine = std::exchange(failed, nullptr);
   if (routine) report += routine->name + ": ";
   std::string name;
-  if (error.data) name = machine->get_data_name(error.data, 0, nullptr);
+  if (error.data) name = machine->get_data_name(error.data);
   else if (error.position) name = machine->get_arg_name(error.position);
   if (name == "<expr>") name = "(expr)";
   if (error.code == err_undefined && error.text.empty()) error.text = namesake(session, name, top ? top->exec : nullptr);

@@ -43,7 +43,7 @@ void sf_scope_varname(const s_arg& a) {
   } else {
     c_exec* const scope = a.machine->get_scope(level, nullptr);
     if (!a.count) names = variables_of(a, scope);
-    for (int i = 0; i < a.count; ++i) names.push_back(a.machine->get_data_name(a.args[i], 0, scope));
+    for (int i = 0; i < a.count; ++i) names.push_back(a.machine->get_data_name(a.args[i], scope));
   }
   c_data count;
   count.set_i4(int32_t(names.size()));
