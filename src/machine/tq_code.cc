@@ -147,6 +147,49 @@ void c_module::set_alias(c_module* target) {
 
 // ---- walking code ----
 
+// What an instruction has as many of as it needs, such as arguments and subscripts: the units from q up to `end`.
+void c_code_dump::walk_list(const t_pcode* code, unsigned op, size_t q, size_t end) {
+  switch (op) {
+    case op_alu:
+      for (; q < end; q += 5) {
+        do_alu_op(q);
+        for (int i = 2; i < 5; ++i) do_var(q + i);
+      }
+      break;
+    case op_call_sys_fun: case op_call_sys_pro: case op_call_usr_fun: case op_call_usr_pro:
+    case op_call_meth_fun: case op_call_meth_pro: case op_call_fun_name: case op_call_pro_name:
+    case op_call_class_fun: case op_call_class_pro: case op_obj_new: case op_obj_destroy: {
+      const unsigned n_args = code[q++].word0;
+      for (unsigned i = 0; i < n_args; ++i) do_var(q++);
+      do_int(q + 2);  // where the extra keywords are
+      do_int(q + 3);
+      for (q += 4; q < end; q += 2) {
+        do_key(q);
+        do_var(q + 1);
+      }
+      break;
+    }
+    case op_struct_named_tags: case op_struct_anon:
+      for (; q < end; q += 3) {
+        do_string(q + 1);
+        do_var(q + 2);
+      }
+      break;
+    case op_sel_sub: case op_rsub: case op_lsub:  // the kinds of the subscripts, then their operands
+      for (unsigned n = code[q - 2].word0; n; --n) do_int(q++);
+      for (; q < end; ++q) do_var(q);
+      break;
+    case op_goto:
+      for (; q < end; q += 2) {
+        do_var(q);
+        do_int(q + 1);
+      }
+      break;
+    default:
+      for (; q < end; ++q) do_var(q);
+  }
+}
+
 size_t c_code_dump::walk(const t_pcode* code, size_t at) {
   const unsigned op = code[at].word0;
   const opcode::s_op& layout = opcode::ms_ops[op];
@@ -175,46 +218,7 @@ size_t c_code_dump::walk(const t_pcode* code, size_t at) {
 
   if (layout.count_place) {
     const size_t end = q + 1 + code[q].word0;
-    ++q;
-    switch (op) {
-      case op_alu:
-        for (; q < end; q += 5) {
-          do_alu_op(q);
-          for (int i = 2; i < 5; ++i) do_var(q + i);
-        }
-        break;
-      case op_call_sys_fun: case op_call_sys_pro: case op_call_usr_fun: case op_call_usr_pro:
-      case op_call_meth_fun: case op_call_meth_pro: case op_call_fun_name: case op_call_pro_name:
-      case op_call_class_fun: case op_call_class_pro: case op_obj_new: case op_obj_destroy: {
-        const unsigned n_args = code[q++].word0;
-        for (unsigned i = 0; i < n_args; ++i) do_var(q++);
-        do_int(q + 2);  // where the extra keywords are
-        do_int(q + 3);
-        for (q += 4; q < end; q += 2) {
-          do_key(q);
-          do_var(q + 1);
-        }
-        break;
-      }
-      case op_struct_named_tags: case op_struct_anon:
-        for (; q < end; q += 3) {
-          do_string(q + 1);
-          do_var(q + 2);
-        }
-        break;
-      case op_sel_sub: case op_rsub: case op_lsub:  // the kinds of the subscripts, then their operands
-        for (unsigned n = code[at + layout.count_place - 1].word0; n; --n) do_int(q++);
-        for (; q < end; ++q) do_var(q);
-        break;
-      case op_goto:
-        for (; q < end; q += 2) {
-          do_var(q);
-          do_int(q + 1);
-        }
-        break;
-      default:
-        for (; q < end; ++q) do_var(q);
-    }
+    walk_list(code, op, q + 1, end);
     q = end;
   }
   if (layout.has_trailing) do_var(q++);

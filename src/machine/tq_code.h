@@ -225,6 +225,9 @@ public:
   virtual void do_routine(size_t at, int opcode) {}  // routine id of op_call_sys_fun and the three behind it
   // Walks one instruction and returns its length.
   size_t walk(const arch::t_pcode* code, size_t at);
+
+private:
+  void walk_list(const arch::t_pcode* code, unsigned op, size_t q, size_t end);
 };
 
 }  // namespace tq
