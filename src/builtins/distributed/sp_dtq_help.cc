@@ -57,7 +57,10 @@ void sp_dtq_help(const s_arg& a) {
   if (all) unit->write();
   if (choice == k_slaves || all) master_of(a).print_slaves(unit);
   if (choice < 0 && a.count) state_of(a, unit);
-  if (a.key(k_output)) text.get_buffer(a.key(k_output));
+  if (!a.key(k_output)) return;
+  c_data lines;
+  text.get_buffer(&lines);
+  s_arg::put(a.key(k_output), std::move(lines));
 }
 
 }  // namespace tq
