@@ -50,8 +50,9 @@ const std::string& c_error::format(const std::string& value_name) const {
         if ((code == err_undefined || (code == err_range && data)) && !value_name.empty()) out += text;
         if (out.ends_with(' ') && message.compare(i + 1, 1, " ") == 0) ++i;
         break;
-      case 's': case 'm': out += text; break;
+      case 's': out += text; break;
       case 'n': out += std::to_string(number); continue;
+      case 'f': out += names; continue;
       default: break;
     }
     has_place = true;

@@ -23,6 +23,7 @@ public:
   int position = 0;
   const c_data* data = nullptr;  // the value to blame, for the lookup of its name
   std::string text;
+  std::string names;  // of the file, variable and attribute that it is about, behind a colon
   int number = 0;
 
   c_error(e_errno code) : code(code) {}

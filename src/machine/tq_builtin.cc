@@ -97,33 +97,15 @@ c_data* c_machine::s_state::argument(c_sys_call* routine, c_data* from, int i) {
   return routine->file_views ? machine->un_ref_ptr_sel(from, i + 1) : read(from, i + 1);
 }
 
-// How many of the first arguments of a routine for data files are names: of a file, a variable or an attribute.
-// Below 0 the last argument is a value in any case.
-static int count_names(const std::string& routine, int n_args) {
-  static constexpr struct { const char* ending; int names; } endings[] = {
-      {"_ATTGET", -3}, {"_ATTPUT", -3}, {"RENAME", 3}, {"_ATTCOPY", 3}, {"_ATTDEL", 3}, {"_ATTDELETE", 3},
-      {"_ATTEXISTS", 3}, {"NCDF_ATTINQ", 3}, {"DATA", 1}, {"INFO", 1}, {"_DOC", 1}};
-  for (const auto& e : endings)
-    if (routine.ends_with(e.ending)) return std::min(e.names < 0 ? n_args - 1 : n_args, std::abs(e.names));
-  return std::min(n_args, 2);
-}
-
 // Those who read data and image files tell what went wrong, but not with which file, variable or attribute.
 static void add_names(c_error& error, const c_sys_call* routine, const s_arg& arg) {
-  switch (error.code) {
-    case err_gif: case err_hdf: case err_jpeg: case err_netcdf: case err_png: case err_tiff: break;
-    case err_message: if (!routine->name.starts_with("CDF_")) return; break;
-    case err_internal: case err_read_error: if (!routine->name.ends_with("_BMP")) return; break;
-    default: return;
-  }
   if (error.text.ends_with(" id")) return;  // the file itself is refused
-  const char* between = ": ";
-  for (int i = 0, n = count_names(routine->name, arg.count); i < n; ++i) {
+  const int n = std::min(routine->value_last ? arg.count - 1 : arg.count, routine->n_names);
+  for (int i = 0; i < n; ++i) {
     const c_data* const v = arg.args[i];
     if (v->type != c_data::STRING || !v->is_scalar() || v->value.sg->empty()) continue;
-    error.text += between + *v->value.sg;
+    error.names += (error.names.empty() ? ": " : ", ") + *v->value.sg;
     if (!i) return;  // behind a file's name come data
-    between = ", ";
   }
 }
 

@@ -96,7 +96,11 @@ enum e_builtin_flag {
   any_keyword = 1,  // keywords of any name are taken
   file_views = 2,   // views of files (ASSOC) arrive as they are, where others refuse them
   pure = 4,         // it neither changes variables nor runs code that does
-  form_only = 8     // only types and shapes of arguments matter: parts of variables may come without elements
+  form_only = 8,    // only types and shapes of arguments matter: parts of variables may come without elements
+  // Texts among its first two or three arguments tell what its errors are about: a file, variable or attribute.
+  names_2 = 16,
+  names_3 = 32,
+  value_last = 64   // the last argument is none of them
 };
 
 // A row of the registry.

@@ -195,6 +195,8 @@ public:
   int file_views = 0;
   int is_pure = 0;
   int form_only = 0;
+  int n_names = 0;
+  int value_last = 0;
   std::string aliased;  // the name of the routine that an alias was made from
 
   t_builtin get_func();  // loads the module when needed

@@ -33,6 +33,8 @@ void c_session::fill_sys_call(c_sys_call* call, const s_builtin* row, int module
   call->file_views = row->flags & file_views;
   call->is_pure = row->flags & pure;
   call->form_only = row->flags & form_only;
+  call->n_names = row->flags & names_2 ? 2 : row->flags & names_3 ? 3 : 0;
+  call->value_last = row->flags & value_last;
   // The machine sizes its work areas by the largest routine.
   machine->max_args = std::max(machine->max_args, call->max_args);
   machine->max_keys = std::max(machine->max_keys, int(call->keywords.size()));
