@@ -123,4 +123,21 @@ template <class F>
   }
 }
 
+// The same for f(float, float). Where one pair of a tile is left out, each of them is computed alone.
+template <class F>
+[[gnu::always_inline]] inline void apply(const F& f, const float* a, const float* b, float* d, int32_t n) {
+  constexpr int32_t tile = 256;
+  for (; n > 0; a += tile, b += tile, d += tile, n -= tile) {
+    const int32_t count = std::min(n, tile);
+    int outside = 0;
+    for (int32_t i = 0; i < count; ++i) outside |= !f.holds(a[i], b[i]);
+    if (outside) {
+      for (int32_t i = 0; i < count; ++i) d[i] = f(a[i], b[i]);
+    } else {
+#pragma GCC ivdep
+      for (int32_t i = 0; i < count; ++i) d[i] = float(f.value(a[i], b[i]));
+    }
+  }
+}
+
 }  // namespace tq::alu::formula

@@ -127,7 +127,16 @@ auto real_power(const T& base, const E& exponent) {
   else return float(double_power(base, exponent));
 }
 
-// For FLOAT arrays: powers with one exponent, and those of one base.
+// For FLOAT arrays: powers of pairs, with one exponent, and of one base.
+struct c_power {
+  bool holds(float base, float exponent) const {
+    return formula::is_above_zero(base) & formula::has_fraction(exponent);
+  }
+  [[gnu::always_inline]] double value(double base, double exponent) const {
+    return float_power(formula::logarithm(base), exponent);
+  }
+  float operator()(float base, float exponent) const { return real_power(base, exponent); }
+};
 struct c_to_power {
   float exponent;
   bool holds(float base) const { return formula::is_above_zero(base); }
@@ -182,18 +191,7 @@ struct c_pow {
   }
 
   [[gnu::always_inline]] void array_array(const float* base, const float* exponent, float* result, int32_t n) const {
-    for (; n > 0; base += tile, exponent += tile, result += tile, n -= tile) {
-      const int32_t count = std::min(n, tile);
-      int outside = 0;
-      for (int32_t i = 0; i < count; ++i)
-        outside |= !(formula::is_above_zero(base[i]) & formula::has_fraction(exponent[i]));
-      if (outside) {
-        for (int32_t i = 0; i < count; ++i) result[i] = real_power(base[i], exponent[i]);
-      } else {
-#pragma GCC ivdep
-        for (int32_t i = 0; i < count; ++i) result[i] = float(float_power(formula::logarithm(base[i]), exponent[i]));
-      }
-    }
+    formula::apply(c_power(), base, exponent, result, n);
   }
 
 private:

@@ -1,5 +1,4 @@
 // The inverse trigonometric functions ACOS, ASIN and ATAN, and the hyperbolic ones.
-#include <algorithm>
 #include "alu/kernels/formula.h"
 #include "alu/kernels/vectors.h"
 #include "builtins/tq_args.h"
@@ -80,28 +79,18 @@ SINGLE(cosh)
 SINGLE(sinh)
 SINGLE(tanh)
 
-static bool is_point(float y, float x) {
-  const bool is_origin = ((formula::float_bits(y) | formula::float_bits(x)) & INT32_MAX) == 0;
-  return formula::is_finite(y) & formula::is_finite(x) & !is_origin;
-}
-static float atan2_f4(float y, float x) {
-  return is_point(y, x) ? float(formula::arctangent(y, x)) : std::atan2(y, x);
-}
-
+struct s_atan2 {
+  static bool holds(float y, float x) {
+    const bool is_origin = ((formula::float_bits(y) | formula::float_bits(x)) & INT32_MAX) == 0;
+    return formula::is_finite(y) & formula::is_finite(x) & !is_origin;
+  }
+  static double value(double y, double x) { return formula::arctangent(y, x); }
+  float operator()(float y, float x) const { return holds(y, x) ? float(value(y, x)) : std::atan2(y, x); }
+};
+static float atan2_f4(float y, float x) { return s_atan2()(y, x); }
 [[gnu::target_clones("avx2", "default")]]
 static void atan2_many(const float* y, const float* x, float* angle, int32_t n) {
-  constexpr int32_t tile = 256;
-  for (; n > 0; y += tile, x += tile, angle += tile, n -= tile) {
-    const int32_t count = std::min(n, tile);
-    int outside = 0;
-    for (int32_t i = 0; i < count; ++i) outside |= !is_point(y[i], x[i]);
-    if (outside) {
-      for (int32_t i = 0; i < count; ++i) angle[i] = atan2_f4(y[i], x[i]);
-    } else {
-#pragma GCC ivdep
-      for (int32_t i = 0; i < count; ++i) angle[i] = float(formula::arctangent(y[i], x[i]));
-    }
-  }
+  formula::apply(s_atan2(), y, x, angle, n);
 }
 
 static constexpr auto cosh_any = [](auto z) { return std::cosh(z); };
