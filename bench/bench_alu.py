@@ -17,8 +17,8 @@ NUMEXPR = """import os, numpy as np, numexpr as ne
 ne.set_num_threads(os.cpu_count())
 a, b, c = (np.random.rand({}).astype(np.float32) for _ in range(3))
 two, three = np.float32(2), np.float32(3)"""
-LARGE_ANGLES = NUMEXPR.format(1) + """
-a = np.arange(10000000.) / 100 + 1e9
+ANGLES = NUMEXPR.format(1) + """
+a = np.arange(10000000.) / 100 + {}
 c = np.empty_like(a)"""
 MATRIX = """import numpy as np
 a = np.random.rand(1000, 1000).astype(np.float32)"""
@@ -41,9 +41,10 @@ def rows():
         sum_time = sum_time or time
         if ours == LONG_EXPRESSION:
             yield ours, time, "a + b", sum_time
-    time, other = best(lambda: tq_seconds("a = dindgen(10000000L) / 100 + 1d9", "b = sin(a)"),
-                       lambda: python_seconds(LARGE_ANGLES, "ne.evaluate('sin(a)', out=c)"))
-    yield "sin(a) of DOUBLE above 1e9, 10,000,000", time, "numexpr", other
+    for start, angles in (0, "up to 1e5"), (1e9, "above 1e9"):
+        time, other = best(lambda: tq_seconds(f"a = dindgen(10000000L) / 100 + {start}", "b = sin(a)"),
+                           lambda: python_seconds(ANGLES.format(start), "ne.evaluate('sin(a)', out=c)"))
+        yield f"sin(a) of DOUBLE {angles}, 10,000,000", time, "numexpr", other
     time, other = best(lambda: tq_seconds("a = randomu(1, 1000, 1000)", "b = a # a", ROUNDS),
                        lambda: python_seconds(MATRIX, "b = a @ a", ROUNDS))
     yield "a # a, 1000 x 1000", time, "NumPy", other
