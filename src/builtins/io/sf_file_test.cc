@@ -16,10 +16,12 @@ struct s_property {
   int32_t s_file_info::*field;
 };
 constexpr s_property properties[] = {
-    {k_block_special, &s_file_info::block_special}, {k_character_special, &s_file_info::character_special}, {k_dangling_symlink, &s_file_info::dangling_symlink},
-    {k_directory, &s_file_info::directory}, {k_executable, &s_file_info::execute}, {k_named_pipe, &s_file_info::named_pipe}, {k_read, &s_file_info::read},
-    {k_regular, &s_file_info::regular}, {k_setgid, &s_file_info::setgid}, {k_setuid, &s_file_info::setuid}, {k_socket, &s_file_info::socket},
-    {k_sticky_bit, &s_file_info::sticky_bit}, {k_symlink, &s_file_info::symlink}, {k_write, &s_file_info::write}};
+    {k_block_special, &s_file_info::block_special}, {k_character_special, &s_file_info::character_special},
+    {k_dangling_symlink, &s_file_info::dangling_symlink}, {k_directory, &s_file_info::directory},
+    {k_executable, &s_file_info::execute}, {k_named_pipe, &s_file_info::named_pipe}, {k_read, &s_file_info::read},
+    {k_regular, &s_file_info::regular}, {k_setgid, &s_file_info::setgid}, {k_setuid, &s_file_info::setuid},
+    {k_socket, &s_file_info::socket}, {k_sticky_bit, &s_file_info::sticky_bit}, {k_symlink, &s_file_info::symlink},
+    {k_write, &s_file_info::write}};
 
 }  // namespace
 
