@@ -119,7 +119,8 @@ void c_device_ps::begin_page() {
   // In whole points, of which the last ones may be begun.
   const int left = whole(72 * (is_turned ? std::max(short_side - p.offset[1] - p.size[1], 0.) : p.offset[0]));
   const int bottom = whole(72 * p.offset[!is_turned]);
-  const int right = left + whole(72 * p.size[is_turned] + 0.98), top = bottom + whole(72 * p.size[!is_turned] + 0.98);
+  const int right = left + int(std::ceil(72 * p.size[is_turned] - 0.01));
+  const int top = bottom + int(std::ceil(72 * p.size[!is_turned] - 0.01));
   std::string box = std::to_string(left);
   for (const int v : {bottom, right, top}) box += " " + std::to_string(v);
   if (m_page_count == 1) begin_file(m_first_box = box);
