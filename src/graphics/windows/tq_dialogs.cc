@@ -82,14 +82,19 @@ static double seconds() { return double(c_clock::ticks()) * c_clock::ms_cvt; }
 // What the user types on for another program answers no question: keys count after a pause, or after two seconds.
 // That begins when the question first gets the keyboard: who comes back to it needn't wait. The key that has answered
 // the last one counts once it was let go. While it is held down, it repeats that it goes up and down.
-static double rest, pause, longest;
+static struct s_question {
+  double pause;  // in seconds
+  bool had_keyboard = false;
+  bool is_held = false;  // the key that has answered the last one
+  double end_of_pause = 0, end_of_wait = 0;  // times of day
+} question;
 static int skip_typing(int event, Fl_Window* window) {
-  static bool is_held;
+  s_question& q = question;
   const double now = seconds();
-  if (event == FL_FOCUS && !longest) pause = now + rest, longest = now + 2, is_held = true;
-  if (event == FL_FOCUS || event == FL_KEYUP) is_held = is_held && Fl::get_key(Fl::event_key());
-  if (event != FL_KEYDOWN || (now > pause && !is_held)) return Fl::handle_(event, window);
-  pause = std::min(now + rest, longest);
+  if (event == FL_FOCUS && !q.had_keyboard) q = {q.pause, true, true, now + q.pause, now + 2};
+  if (event == FL_FOCUS || event == FL_KEYUP) q.is_held = q.is_held && Fl::get_key(Fl::event_key());
+  if (event != FL_KEYDOWN || (now > q.end_of_pause && !q.is_held)) return Fl::handle_(event, window);
+  q.end_of_pause = std::min(now + q.pause, q.end_of_wait);
   return 1;
 }
 
@@ -102,8 +107,7 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
   const unsigned long owner = take_keyboard();
   // Who has just answered types for the next question.
   static double answered = -1;
-  rest = seconds() > answered + 1 ? 0.5 : 0.1;
-  longest = 0;
+  question = {seconds() > answered + 1 ? 0.5 : 0.1};
   if (c_display::has_manager() && !fl_find(owner)) Fl::event_dispatch(skip_typing);
   const int pressed = fl_choice_n("%s", places[0], places[1], places[2], plain_text(fit(text)).c_str());
   Fl::event_dispatch(nullptr);
