@@ -32,8 +32,8 @@ bool c_parser::take_if(int code) {
 void c_parser::expect(int code) {
   if (take_if(code)) return;
   const int next = peek().code;
-  const bool is_unit_over = next == tok_eof || next == tok_pro || next == tok_function;
-  if (code == '\n' && is_unit_over) unexpected("END is missing" + m_misfit);
+  const bool is_routine = (next == tok_pro || next == tok_function) && !is_end(m_taken[0].code);
+  if (code == '\n' && (next == tok_eof || is_routine)) unexpected("END is missing" + m_misfit);
   unexpected(code);
 }
 
@@ -52,7 +52,7 @@ void c_parser::unexpected(const std::string& message) {
 }
 
 c_parser::c_depth::c_depth(c_parser* parser) : m_depth(parser->m_depth) {
-  if (m_depth == deepest) throw s_syntax_error{"memory exhausted"};
+  if (m_depth == deepest) throw s_syntax_error{"nested too deeply"};
   parser->m_session->machine->test_stack();
   ++m_depth;
 }
@@ -167,7 +167,7 @@ s_operand c_parser::operand() {
   if (!take_if(tok_arrow)) return o;
   std::vector<s_argument> list{{"", m_gen->value(o)}};
   const std::string name = method_name();
-  expect('(');
+  if (!take_if('(')) unexpected("a method is o->" + name + "(), a field s." + name + " or (*p)." + name);
   if (peek().code != ')') arguments(list, false);
   expect(')');
   return m_gen->call_method(op_call_meth_fun, name, list);
@@ -217,6 +217,7 @@ s_operand c_parser::part() {
         o = m_gen->tag(o, index);
       } else {
         o = m_gen->tag(o, expect_name());
+        if (peek().code == '(' && peek(1).code == ')') unexpected("a function is f(x), a method o->f()");
       }
       may_subscript = true;
     } else if (may_subscript && (next == '(' || next == '[')) {
@@ -404,6 +405,7 @@ void c_parser::arguments(std::vector<s_argument>& list, bool may_be_variable) {
 s_argument c_parser::argument(bool may_be_variable) {
   if (take_if('/')) {
     const std::string name = expect_name();
+    if (peek().code == '=') unexpected("a keyword with a value has no slash: " + name + "=x");
     return {name, m_gen->truth()};
   }
   std::string key;
@@ -457,7 +459,7 @@ s_field c_parser::field(bool by_place) {
     s_operand value = expression();
     return {s_field::named, name, m_gen->value(value)};
   }
-  if (!by_place) unexpected();
+  if (!by_place) unexpected('}');
   s_operand value = expression();
   return {s_field::by_place, "", m_gen->value(value)};
 }

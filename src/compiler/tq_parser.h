@@ -42,12 +42,16 @@ private:
   // ---- what may have been meant (tq_slips.cc) ----
   std::string usual_slip(int wanted);
   std::string slip_at_line_end(int wanted);
+  std::string slip_at_ampersand(int wanted);
+  std::string slip_in_brackets(int wanted);
+  std::string slip_beside_word(int wanted);
   std::string slip_in_block();
   std::string slip_behind_target(bool is_known);
   bool lacks_comma(int wanted);
   void count_brackets(int code);
   int ahead(int i);  // the code of token i, 0 where the line does not tell it
-  int closing(int i);  // the bracket that closes the one at i, or what is open with i = -1; -1 without one
+  // The bracket that closes the one at i, or with depth = 1 the one that is open before i; -1 without it.
+  int closing(int i, int depth = 0);
   int comes(int code);  // whether the rest of this statement has it: 1, -1, or 0 where the line does not tell
   // Whether what comes next, up to the end of the statement, is a value or the rest of one, or a list of arguments.
   bool values_come(bool wants_value, bool as_list);
@@ -76,6 +80,7 @@ private:
   void branches(bool run_on);
   void assignment_or_call();
   bool is_procedure(const std::string& name);
+  bool exists_procedure(const std::string& name);
   bool is_called_like_function();
   bool lacks_first_comma();
   void store(const s_operand& variable);

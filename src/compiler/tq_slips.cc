@@ -5,7 +5,8 @@
 
 namespace tq {
 
-static const char no_slip[] = "syntax error", value_alone[] = "a value alone is no statement: print, x";
+static const char no_slip[] = "syntax error", value_alone[] = "a value alone is no statement: print, x",
+                  a_comment[] = "a comment begins with ;", a_loop[] = "a loop is FOR i = 0, 9 DO";
 
 static bool opens(int code) { return code == '(' || code == '[' || code == '{'; }
 static bool closes(int code) { return code == ')' || code == ']' || code == '}'; }
@@ -54,9 +55,8 @@ void c_parser::count_brackets(int code) { m_open += opens(code) - closes(code); 
 
 int c_parser::ahead(int i) { return size_t(i) < m_ahead.size() || m_scanner.has_next() ? peek(i).code : 0; }
 
-int c_parser::closing(int i) {
-  int depth = i < 0;
-  for (i = std::max(i, 0);; ++i) {
+int c_parser::closing(int i, int depth) {
+  for (;; ++i) {
     const int code = ahead(i);
     depth += opens(code) - closes(code);
     if (!depth) return i;
@@ -110,12 +110,21 @@ bool c_parser::lacks_comma(int wanted) {
   // a colon. Behind a whole statement another one may begin.
   if (last.end == next.start && !closes(last.code)) return false;
   const bool is_tag = wanted == '}' && last.code == tok_name && (m_taken[1].code == '{' || m_taken[1].code == ',');
-  if (closes(wanted)) return !is_tag && closing(-1) >= 0;
+  if (closes(wanted)) return !is_tag && closing(0, 1) >= 0;
   const bool may_call = next.code == tok_name && !is_variable(next.text);
   if (next.code == tok_name && ahead(1) == '=') return false;
   if (may_call && (ahead(1) == ',' || is_procedure(next.text))) return false;
   if (wants_word(wanted)) return comes(wanted) > 0;
   return (wanted == ',' || wanted == '\n' || wanted == tok_unit_end) && values_come(true, wanted == ',');
+}
+
+std::string c_parser::slip_in_brackets(int wanted) {
+  const int next = peek().code, last = m_taken[0].code;
+  const bool begins = opens(last) || last == ',', lacks_value = begins && (next == ',' || closes(next));
+  if (!m_subscripted.empty() && (last == ':' || (begins && next == ':'))) return "a range is 0:2, 2:* or *";
+  if (lacks_value) return m_subscripted.empty() ? "a value is missing" : "a value or * is missing";
+  if (next == ',' && wanted == ')' && closing(0, m_open) >= 0) return "an array is [1, 2]";
+  return closes(next) && (!m_open || closes(wanted)) ? "brackets don't match" : no_slip;
 }
 
 std::string c_parser::slip_at_line_end(int wanted) {
@@ -126,20 +135,30 @@ std::string c_parser::slip_at_line_end(int wanted) {
   return no_slip;
 }
 
+// "&" combines conditions in other languages, or continues a line.
+std::string c_parser::slip_at_ampersand(int wanted) {
+  if (ends_statement(ahead(1))) return slip_at_line_end(wanted);
+  if (wants_more(m_taken[0].code)) return no_slip;
+  if (m_open && closing(1, 1) < 0) return "brackets don't match";
+  return m_open || (wanted == tok_then && ahead(1) == '(') ? "& ends a statement, AND combines conditions" : no_slip;
+}
+
 // No statement begins with the next token.
 std::string c_parser::slip_in_block() {
   const s_token next = peek();
   const int last = m_taken[0].code;
   const char* const word = c_scanner::reserved_word(next.code);
-  if (next.code == tok_matmul || next.code == tok_matmul2) return "a comment begins with ;";
+  if (next.code == tok_matmul || next.code == tok_matmul2) return a_comment;
+  if (next.code == tok_do && ahead(1) == tok_name && comes(',') > 0) return a_loop;
   if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
   if (word && ahead(1) == '=') return std::string("reserved word: ") + word;
   if (!word) return values_come(true, false) ? value_alone : no_slip;
   if (last && last != '\n') return no_slip;
-  if (next.code == tok_else && last && ahead(1) != ':') {
+  if (next.code == tok_else && ahead(1) != ':') {
     const bool is_behind_end = m_taken[1].code == tok_endif || m_taken[1].code == tok_end;
     if (is_behind_end && m_closed == tok_endif) return "ELSE stands on the line of the END before it";
     if (!m_blocks.empty() && m_blocks.back() == tok_endif) return "ENDIF is missing before ELSE";
+    return "IF x THEN a ELSE b is one statement";
   }
   if (!is_end(next.code) || !m_blocks.empty()) return no_slip;
   if (next.code != tok_end) return std::string(word) + " has no BEGIN";
@@ -147,6 +166,26 @@ std::string c_parser::slip_in_block() {
   return is_line && !last && ends_statement(ahead(1)) ? "a program that ends with END is run with .run" : no_slip;
 }
 
+std::string c_parser::slip_beside_word(int wanted) {
+  const s_token next = peek();
+  const int last = m_taken[0].code;
+  const char *const word = c_scanner::reserved_word(last), *const next_word = c_scanner::reserved_word(next.code);
+  if (word && next.code == '=' && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
+  if (last == tok_for && next_word) return std::string("reserved word: ") + next_word;
+  if (word && next.code == ',') return std::string("no comma stands behind ") + word;
+  if (next_word && last == '.' && (ahead(1) == '.' || ahead(1) == tok_number))
+    return next_word + std::string(" has no dots");
+  if (last == tok_end && wanted == '\n' && next_word && !ends_statement(next.code))
+    return "END stands alone, ENDIF is one word";
+  if (is_end(last) && wanted == tok_until && next.ends_line) return "UNTIL stands on the line of the END before it";
+  if (!is_end(next.code) || !(ends_statement(wanted) || wanted == ',') || precedes_statement(last)) return no_slip;
+  const bool ends_unit = next.code == tok_end && m_inputs.mode() != c_compiler::main_level;
+  const bool ends_block = ends_unit || (!m_blocks.empty() && (next.code == tok_end || next.code == m_blocks.back()));
+  return ends_block ? "& or a new line stands before END" : next_word + std::string(" has no BEGIN");
+}
+
+// wanted: what should stand here, 0 for a value or a statement, tok_for for the comma of a loop, tok_case for the colon
+// of a branch.
 std::string c_parser::usual_slip(int wanted) {
   const s_token next = peek();
   const int last = m_taken[0].code;
@@ -156,23 +195,31 @@ std::string c_parser::usual_slip(int wanted) {
   if (next.code == tok_assign_op && next.opcode == op_min) return "LE compares";
   if (next.code == tok_assign_op && next.opcode == op_max) return "GE compares";
   if (last == '*' && m_taken[1].code == '*') return "the power is 2^3";
-  if (!m_subscripted.empty() && (last == ':' || (next.code == ':' && (opens(last) || last == ','))))
-    return "a range is 0:2, 2:* or *";
-  if (wanted == '=') return "a loop is FOR i = 0, 9 DO";
+  if (const std::string slip = slip_in_brackets(wanted); slip != no_slip) return slip;
   if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
     return "a sign behind an operator needs parentheses: a * (-b)";
-  const char* const word = c_scanner::reserved_word(last);
-  if (next.code == '=' && word && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
-  if (wanted == tok_until && next.ends_line && is_end(last)) return "UNTIL stands on the line of the END before it";
+  if (next.code == '!') {
+    const bool is_behind = is_plain_value(last) || closes(last) || is_end(last) || last == tok_of;
+    return is_behind || precedes_statement(last) ? a_comment : "~ negates";
+  }
+  if (const std::string slip = slip_beside_word(wanted); slip != no_slip) return slip;
+  if (wanted == '=' || wanted == tok_for || last == tok_for) return a_loop;
+  if (next.code == '\n' && !next.ends_line)
+    if (const std::string slip = slip_at_ampersand(wanted); slip != no_slip) return slip;
   if (wants_word(wanted) && comes(wanted) < 0) return std::string(c_scanner::reserved_word(wanted)) + " is missing";
   if (next.ends_line && m_inputs.top()->kind != c_input::string) return slip_at_line_end(wanted);
   if (lacks_comma(wanted)) return "a comma or an operator is missing";
+  if (wanted == '}') return "a structure is {a: 1, b: 2}";
+  if (wanted == tok_case) return "a branch is 5: x = 1, longer ones have BEGIN and END";
+  if (next.code == ':' && last == tok_number && is_plain_value(ahead(1))) return "as an array, 0:9 is indgen(10)";
   return wanted != ':' && precedes_statement(last) ? slip_in_block() : no_slip;
 }
 
 // A statement that begins like a value or a target, and goes on with what is no assignment. In "x -1" that is missing.
 std::string c_parser::slip_behind_target(bool is_known) {
   const s_token next = peek();
+  if (next.code == '<' && ahead(1) == '-' && next.end == peek(1).start) return "= assigns";
+  if (next.code == '*' && ahead(1) == ',') return "no * stands before the comma: print, x";
   const bool is_sign = m_taken[0].end < next.start && ahead(1) && next.end == peek(1).start;
   return is_known && !is_sign && values_come(false, false) ? value_alone : usual_slip(0);
 }

@@ -83,6 +83,10 @@ std::string c_parser::routine(int kind) {
     ++m_session->n_methods;
     m_gen->add_parameter("SELF", "");
   }
+  if (peek().code == '(') {
+    const std::string head = (kind == arch::call_fun ? "FUNCTION " : "PRO ") + name;
+    unexpected("parameters stand without parentheses: " + head + (peek(1).code == ')' ? "" : ", x"));
+  }
   while (take_if(',')) parameter();
   expect('\n');
   m_gen->end_header();
@@ -104,6 +108,7 @@ void c_parser::parameter() {
     if (is_reserved) throw c_error(err_syntax, "reserved word");
     return m_gen->add_parameter(name, "");
   }
+  if (peek().code != tok_name) unexpected("a keyword has no default value: " + name + "=" + lower(name));
   m_gen->add_parameter(expect_name(), name);
 }
 
@@ -241,6 +246,13 @@ bool ends_statement(int code) {
 
 bool c_parser::is_procedure(const std::string& name) { return m_session->has_pro_code(name) && !is_variable(name); }
 
+// Whether a procedure has code, stands further down in the file, or has a file of its own.
+bool c_parser::exists_procedure(const std::string& name) {
+  const auto is_in = [&](const std::string& path) { return routines_in(path, "PRO").count(name) > 0; };
+  return m_session->has_pro_code(name) || (m_gen->exec()->cls == c_prog::routine && is_in(m_inputs.top()->path)) ||
+         is_in(m_session->file_find(lower(name) + ".pro", c_session::not_fatal, ""));
+}
+
 // Whether the statement is a procedure's name with its arguments in parentheses.
 bool c_parser::is_called_like_function() {
   if (peek().code != tok_name || peek(1).code != '(' || peek().end != peek(1).start) return false;
@@ -277,21 +289,20 @@ void c_parser::store(const s_operand& variable) {
   m_gen->place(end);
 }
 
+static std::string without_parentheses(const std::string& procedure, bool has_arguments) {
+  return "procedures are called without parentheses: " + procedure + (has_arguments ? ", x" : "");
+}
+
 void c_parser::assignment_or_call() {
   std::vector<s_argument> list;
-  if (is_called_like_function())
-    unexpected("procedures are called without parentheses: " + peek().text + (peek(2).code == ')' ? "" : ", x"));
+  if (is_called_like_function()) unexpected(without_parentheses(peek().text, peek(2).code != ')'));
   if (peek().code == tok_name && !continues_target(peek(1).code)) {
     const std::string name = take().text;
     if (take_if(',')) {
       arguments(list, false);
       if (!ends_statement(peek().code)) unexpected(',');
     } else if (begins_argument(peek().code) && !is_variable(name)) {
-      const auto is_in = [&](const std::string& path) { return routines_in(path, "PRO").count(name) > 0; };
-      const bool stands_below = m_gen->exec()->cls == c_prog::routine && is_in(m_inputs.top()->path);
-      const bool is_known = m_session->has_pro_code(name) || stands_below ||
-                            is_in(m_session->file_find(lower(name), c_session::not_fatal, ""));
-      unexpected((is_known ? "a comma is missing behind " : "there is no procedure ") + name);
+      unexpected((exists_procedure(name) ? "a comma is missing behind " : "there is no procedure ") + name);
     } else if (!ends_statement(peek().code)) {
       unexpected(slip_behind_target(is_variable(name)));
     }
@@ -300,7 +311,8 @@ void c_parser::assignment_or_call() {
   const std::string first = peek().text;
   const bool is_name = peek().code == tok_name;
   if (is_name && lacks_first_comma()) unexpected("a comma is missing behind " + first);
-  const bool is_known = !is_name || is_variable(first) || m_session->functions.has(first);
+  const bool is_known = !is_name || is_variable(first) || m_session->has_fun_code(first);
+  const int behind_first = is_name ? peek(1).code : 0;
   m_apart = false;
   m_gen->begin_target();
   s_operand target = target_operand();
@@ -321,11 +333,21 @@ void c_parser::assignment_or_call() {
       if (take_if(',')) {
         arguments(list, false);
         if (!ends_statement(peek().code)) unexpected(',');
+      } else if (peek().code == '(' && ends_statement(ahead(closing(0) + 1))) {
+        unexpected(without_parentheses("o->" + name, peek(1).code != ')'));
       }
       m_gen->call_method(op_call_meth_pro, name, list);
       return;
     }
-    default: unexpected(slip_behind_target(is_known && !m_apart));
+    default: {
+      const bool is_call = m_taken[0].code == ')' && ends_statement(peek().code);
+      if (is_call && behind_first == '.') unexpected("a value alone is no statement: print, x; a method is o->p, x");
+      if (is_call && behind_first == '(' && !is_known) {
+        if (exists_procedure(first)) unexpected(without_parentheses(first, m_taken[1].code != '('));
+        if (target.is_target) unexpected("there is no procedure " + first);
+      }
+      unexpected(slip_behind_target((is_known || !target.is_target) && !m_apart));
+    }
   }
 }
 
@@ -367,7 +389,7 @@ void c_parser::for_statement() {
   expect('=');
   s_operand start = expression();
   m_gen->settle(start);
-  expect(',');
+  if (!take_if(',')) unexpected(tok_for);
   s_operand limit = expression();
   m_gen->settle(limit);
   const bool has_step = take_if(',');
@@ -428,7 +450,7 @@ void c_parser::branches(bool run_on) {
   do {
     const unsigned next = m_gen->new_label();
     s_operand value = expression();
-    expect(':');
+    if (!take_if(':')) unexpected(tok_case);
     m_gen->case_test(cell, value, next);
     if (run_on) m_gen->place(std::exchange(behind, m_gen->new_label()));
     statement_or_none();
@@ -443,7 +465,7 @@ void c_parser::branches(bool run_on) {
   } while (!has_else && !at_end());
   if (run_on) m_gen->place(behind);
   if (has_else) {
-    expect(':');
+    if (!take_if(':')) unexpected(tok_case);
     statement_or_none();
     expect('\n');
     if (!at_end()) unexpected();

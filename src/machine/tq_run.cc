@@ -55,8 +55,10 @@ std::string namesake(c_session* session, const std::string& variable, const c_ex
   if (session->has_pro_code(variable)) return ", though there is a procedure of this name";
   const bool in_routine = running && running->cls == c_prog::routine;
   const std::string compile_again = in_routine ? ". If it is new, compile " + running->name + " again" : "";
-  if (session->has_fun_code(variable)) return ", though there is a function of this name" + compile_again;
-  if (!running || !running->unfound.count(variable)) return "";
+  const bool is_called = running && running->unfound.count(variable);
+  if (session->has_fun_code(variable))
+    return ", though there is a function of this name" + (is_called ? compile_again : ": " + variable + "(x)");
+  if (!is_called) return "";
   const std::string file = file_like(lower(variable) + ".pro");
   if (file.empty()) return ", and there is no function of this name";
   if (file.ends_with("/" + lower(variable) + ".pro")) return ", though there is " + file + compile_again;

@@ -188,7 +188,7 @@ TEST_F(program, options_that_end_it) {
 
   const s_result no_display = run({"--gui"});
   EXPECT_EQ(no_display.status, 1);
-  EXPECT_EQ(no_display.err, "% Error: can not open display: DISPLAY is not set, SET_PLOT names other devices\n");
+  EXPECT_EQ(no_display.err, "% Error: can not open display: DISPLAY is not set; set_plot, 'pdf' draws into a file\n");
   EXPECT_EQ(run({}, "", {"TQ_DIR="}).status, 1);
   EXPECT_EQ(run({}, "print, getenv('TQ_DIR') eq '/another'\n", {"TQ_DIR=/another"}).out, "   0\n\n");
 }

@@ -26,7 +26,8 @@ Display* c_display::connect(const std::string& name) {
   Display* const display = XOpenDisplay(chosen);
   if (!display) {
     const std::string tried = XDisplayName(chosen);
-    throw c_error(err_can_not_open_display, tried.empty() ? "DISPLAY is not set, SET_PLOT names other devices" : tried);
+    throw c_error(err_can_not_open_display,
+                  tried.empty() ? "DISPLAY is not set; set_plot, 'pdf' draws into a file" : tried);
   }
   XSetIOErrorExitHandler(display, [](Display*, void*) {}, nullptr);
   return display;
