@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <fstream>
 #include <iterator>
+#include <string>
 #include <vector>
 
 class c_classic_header {
@@ -19,29 +20,36 @@ public:
   // Whether the file can hold all lists, names and values that the header announces.
   bool is_sound() {
     m_width = m_version == 5 ? 8 : 4;
-    const int64_t n_records = number(m_width);
+    m_n_records = number(m_width);
     read_list(dimensions, [&] {
       skip(number(m_width));
       m_dims.push_back(number(m_width));
     });
     read_attributes();
     read_list(variables, [&] { read_variable(); });
-    if (n_records > 0 && n_records != (m_width == 8 ? -1 : UINT32_MAX)) need_records(n_records);
+    if (m_n_records > 0 && m_n_records != (m_width == 8 ? -1 : UINT32_MAX)) need_records(m_n_records);
+    if (m_left >= 0 && is_cut_off()) m_description = description(m_size - m_left);
     return m_left >= 0;
   }
   // Whether values are missing that should be there.
   bool is_cut_off() const { return m_needed > m_size; }
+  // Whether the library may add what is missing, as it does once it writes: not up to a damaged number of records.
+  bool can_be_completed() const { return m_n_records <= INT32_MAX; }
   // Whether it ends with a part of four bytes, as it may after records of a single variable.
   bool ends_early() const { return (m_needed + 3) / 4 * 4 > m_size; }
-  // Whether the file, which may have grown, holds an element of a variable.
-  bool holds(int variable, const std::vector<size_t>& element) {
+  // Whether the header of a file that was cut off is still the same, but for the number of records.
+  bool is_unchanged() { return description(int64_t(m_description.size())) == m_description; }
+  // Whether such a file holds an element of a variable. Only what this session itself writes may be new: of what others
+  // have appended the library may have read zeros.
+  bool holds(int variable, const std::vector<size_t>& element, bool is_written) {
     if (size_t(variable) >= m_variables.size()) return true;  // a new one
     const s_variable& v = m_variables[size_t(variable)];
     int64_t at = 0;
     for (size_t i = v.has_records; i < v.dims.size(); ++i) at = at * v.dims[i] + int64_t(element[i]);
     const int64_t record = v.has_records ? int64_t(element[0]) * m_record_size : 0;
     m_file.clear();
-    return v.place + record + (at + 1) * v.value_size <= m_file.seekg(0, std::ios::end).tellg();
+    const int64_t size = m_file.seekg(0, std::ios::end).tellg();
+    return v.place + record + (at + 1) * v.value_size <= (is_written ? size : std::min(size, m_size));
   }
 
 private:
@@ -58,6 +66,14 @@ private:
     return type >= 0 && type < int64_t(std::size(sizes)) ? sizes[type] : 0;
   }
   void refuse() { m_left = -1; }
+  // The header as it stands in the file now, without the number of records.
+  std::string description(int64_t length) {
+    std::string bytes(size_t(length), '\0');
+    m_file.clear();
+    m_file.seekg(0).read(bytes.data(), length);
+    std::fill_n(bytes.begin() + 4, m_width, '\0');
+    return bytes;
+  }
   // Past the end all numbers are 0, which ends every list.
   int64_t number(int width) {
     uint64_t value = 0;
@@ -128,8 +144,9 @@ private:
 
   std::ifstream m_file;
   int64_t m_size, m_left;  // the latter is negative when the header has turned out to be unsound
-  int64_t m_needed = 0, m_record_size = 0;
+  int64_t m_needed = 0, m_record_size = 0, m_n_records = 0;
   int m_version = 0, m_width = 4;
   std::vector<int64_t> m_dims;
   std::vector<s_variable> m_variables;
+  std::string m_description;
 };

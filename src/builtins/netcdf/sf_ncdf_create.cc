@@ -9,7 +9,6 @@ TQ_LATE(netcdf_library, nc_enddef);
 TQ_LATE(netcdf_library, nc_inq);
 TQ_LATE(netcdf_library, nc_redef);
 TQ_LATE(netcdf_library, nc_set_fill);
-TQ_LATE(netcdf_library, nc_sync);
 
 TQ_KEYWORDS(sf_ncdf_create, clobber, noclobber);
 TQ_KEYWORDS(sf_ncdf_open, nowrite, write);
@@ -52,7 +51,7 @@ void sp_ncdf_control(const s_arg& a) {
   old_fill.set_i4(old);
   s_arg::put(a.key(k_oldfill), std::move(old_fill));
   if (a.key_set(k_redef)) c_netcdf::check(nc_redef(id));
-  if (a.key_set(k_sync)) c_netcdf::check(nc_sync(id));
+  if (a.key_set(k_sync)) c_netcdf::sync(id);
 }
 
 void sf_ncdf_inquire(const s_arg& a) {

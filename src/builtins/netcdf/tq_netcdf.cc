@@ -140,6 +140,10 @@ int c_netcdf::create(const s_arg& a, const std::string& path, int mode) {
 int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   const auto writer = find_writer(name);
   const e_file_state state = check_file(a, e_file_library::netcdf, name, err_netcdf);
+  std::shared_ptr<c_classic_header> header;  // made before the library reads the file, which may be growing
+  if (state == e_file_state::cut_off) header = std::make_shared<c_classic_header>(name.c_str());
+  if (header && !header->is_sound()) header.reset();
+  if (header && mode == NC_WRITE && !header->can_be_completed()) throw c_error(err_netcdf, "damaged file");
   s_open before;
   if (mode == NC_WRITE && writer != ms_valids.end()) {
     before = *writer;
@@ -154,10 +158,7 @@ int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   };
   const int id = open_as(before.id, open_once, nc_close);
   check(status);
-  s_open next{id, name, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0};
-  if (state == e_file_state::cut_off) next.header = std::make_shared<c_classic_header>(name.c_str());
-  if (next.header && !next.header->is_sound()) next.header.reset();
-  add(a, next);
+  add(a, {id, name, s_file_identity(name), mode == NC_WRITE ? before.n_writers + 1 : 0, header});
   return id;
 }
 
@@ -166,11 +167,24 @@ int c_netcdf::get_id(int id) {
   return id;
 }
 
+// Once somebody else has written a file anew that was cut off, nothing tells any more which values are there.
+void c_netcdf::check_unchanged(const s_open& open) {
+  if (open.header && !open.n_writers && !open.header->is_unchanged())
+    throw c_error(err_netcdf, open.name + " has changed: open it again");
+}
+
 void c_netcdf::check_element(int id, int variable, const std::vector<size_t>& element) {
   const auto open = find_id(id);
   if (!open->header) return;
-  nc_sync(id);  // by now the program, or another one, may have written more
-  if (!open->header->holds(variable, element)) throw c_error(err_netcdf, open->name + " ends before these values");
+  check_unchanged(*open);
+  const bool is_written = open->n_writers && nc_sync(id) == NC_NOERR;
+  if (!open->header->holds(variable, element, is_written))
+    throw c_error(err_netcdf, open->name + " ends before these values");
+}
+
+void c_netcdf::sync(int id) {
+  check_unchanged(*find_id(id));
+  check(nc_sync(id));
 }
 
 void c_netcdf::close(int id) {

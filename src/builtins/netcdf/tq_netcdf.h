@@ -54,6 +54,7 @@ public:
   static int get_id(int id);
   // Throws where a file that has been cut off lacks an element of a variable: the library would read it as 0.
   static void check_element(int id, int variable, const std::vector<size_t>& element);
+  static void sync(int id);
   static void close(int id);
 
 private:
@@ -67,6 +68,7 @@ private:
   static std::vector<s_open>::iterator find_id(int id);
   static std::vector<s_open>::iterator find_writer(const std::string& file);
   static void add(const s_arg& a, const s_open& open);
+  static void check_unchanged(const s_open& open);
   static void close_all();
   static std::vector<s_open> ms_valids;
 };
