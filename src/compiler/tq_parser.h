@@ -50,7 +50,7 @@ private:
   bool lacks_comma(int wanted);
   void count_brackets(int code);
   int ahead(int i);  // the code of token i, 0 where the line does not tell it
-  // The bracket that closes the one at i, or with depth = 1 the one that is open before i; -1 without it.
+  // The bracket that closes the one at i, or the outermost of `depth` ones that are open before i; -1 without it.
   int closing(int i, int depth = 0);
   int comes(int code);  // whether the rest of this statement has it: 1, -1, or 0 where the line does not tell
   // Whether what comes next, up to the end of the statement, is a value or the rest of one, or a list of arguments.

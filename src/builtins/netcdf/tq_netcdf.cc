@@ -142,7 +142,7 @@ int c_netcdf::open(const s_arg& a, const std::string& name, int mode) {
   const e_file_state state = check_file(a, e_file_library::netcdf, name, err_netcdf);
   std::shared_ptr<c_classic_header> header;  // made before the library reads the file, which may be growing
   if (state == e_file_state::cut_off) header = std::make_shared<c_classic_header>(name.c_str());
-  if (header && !header->is_sound()) header.reset();
+  if (header && !(header->is_sound() && header->is_cut_off())) header.reset();  // it may be whole by now
   if (header && mode == NC_WRITE && !header->can_be_completed()) throw c_error(err_netcdf, "damaged file");
   s_open before;
   if (mode == NC_WRITE && writer != ms_valids.end()) {
