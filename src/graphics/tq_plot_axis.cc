@@ -103,7 +103,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   if (m_has_tickv) minor = take_ticks();
   else if (m_ticks >= 1) minor = fit_ticks();
   else minor = log ? choose_decades() : choose_ticks();
-  if (m_log && !minor) minor = 9;
+  if (m_log && minor >= 0) minor = 9;
   m_minor = m_minor > 0 ? m_minor : m_minor < 0 ? 0 : minor;
   m_range[0] = m_min;
   m_range[1] = m_max;
@@ -560,6 +560,18 @@ void c_plot_axis::draw(double a, double b, double zn) const {
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);
     if (m_label_size && texts[i] != " ") draw_label(texts[i], tick.at, height);
     if (i == m_ticks || m_minor < 1 || !m_mark_len) continue;
+    if (m_log && m_minor == 9) {  // ticks not a decade apart have marks at the decades, or at 2, 3, 4 and so on
+      const auto [from, to] = std::minmax({std::log10(m_tickv[i]), std::log10(m_tickv[i + 1])});
+      if (const double decades = to - from; std::isfinite(decades) && std::abs(decades - 1) > 1e-3) {
+        for (double decade = std::floor(from); decade < to; ++decade)
+          for (int n = 1; n < 10; n += decades > 1 ? 9 : 1) {
+            const double v = decade + std::log10(n);
+            if (v > from + 1e-6 && v < to - 1e-6)
+              mark(s_place(*this, std::pow(10, v), a, b, zn), std::copysign(0.01, m_mark_len), style);
+          }
+        continue;
+      }
+    }
     const int minor = distinct_minor(tick.at, s_place(*this, m_tickv[i + 1], a, b, zn).at);
     for (int j = 1; j <= minor; ++j) {
       const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / minor;
