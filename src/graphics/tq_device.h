@@ -187,13 +187,15 @@ public:
   void line_nor(double x0, double y0, double z0, double x1, double y1, double z1);
   // One cell of a surface: four corners in data or flat normal coordinates.
   void fill_draw(e_coord coord, const double* x, const double* y, const double* z, e_fill fill);
-  // Text in the stroke font. The box limits its size: 0 for a side without limit. Alignment: left, centre, right are
-  // 1, 2, 3 with the bottom of the text at the point, 4 to 6 with its middle, 7 to 9 with its top, 10 to 12 with its
-  // baseline. A negative one takes the ink itself for the box. Returns the width drawn, in normal units. Letters keep
-  // their shape whatever that of the surface: box_height is a part of its height, also of text that runs upwards.
+  // Text in the stroke font. The box limits its size: 0 for a side without limit; a negative width leaves no text.
+  // Alignment: left, centre, right are 1, 2, 3 with the bottom of the text at the point, 4 to 6 with its middle, 7 to 9
+  // with its top, 10 to 12 with its baseline. A negative one takes the ink itself for the box. Returns the width drawn,
+  // in normal units. Letters keep their shape whatever that of the surface: box_height is a part of its height, also of
+  // text that runs upwards.
   double draw_string(e_coord coord, e_plane plane, const std::string& text, double x, double y, double z,
                      double box_width, double box_height, int alignment, double angle);
   static double text_width(const std::string& text);  // in heights of the text
+  static double text_rise(const std::string& text);  // of accents above the height of letters, in such heights
 
   // ---- colours ----
   s_rgb rgb(int color) const;  // through the table, by m_decomposed

@@ -112,6 +112,14 @@ double c_device::text_width(const std::string& text) {
   return double(font.width(font.find(text))) / (font.ascent + font.descent);
 }
 
+double c_device::text_rise(const std::string& text) {
+  const c_stroke_font& font = stroke_font();
+  int top = font.ascent;
+  for (const s_glyph* g : font.find(text)) top = std::max(top, g->top);
+  const double rise = double(top - font.ascent) / (font.ascent + font.descent);
+  return rise > 0.15 ? rise : 0;  // brackets rise a little, too
+}
+
 // Letters keep their proportions on the surface, whatever the shape of the region that normal coordinates span: sizes
 // are measured in heights of it.
 double c_device::draw_string(e_coord coord, e_plane plane, const std::string& text, double x, double y, double z,
@@ -119,7 +127,7 @@ double c_device::draw_string(e_coord coord, e_plane plane, const std::string& te
   const c_stroke_font& font = stroke_font();
   const std::vector<const s_glyph*> glyphs = font.find(text);
   const int width = font.width(glyphs);
-  if (!width) return 0;
+  if (!width || box_width < 0) return 0;  // a title whose middle lies beyond its room would be cut off
   int top = font.ascent, bottom = font.descent;
   if (alignment < 0) {
     top = font.least_top, bottom = -256;

@@ -381,6 +381,11 @@ double c_plot_axis::to_width(double distance) const { return distance * m_device
 // From the labels of a y axis to the line on which its title stands: some letters reach below that.
 double c_plot_axis::title_gap() const { return 0.013 * m_charsize / m_device->normal_shape(); }
 
+// How far the title of a y axis reaches from that line, in letters of size 1.
+double c_plot_axis::title_reach() const {
+  return 0.02 * (1 + c_device::text_rise(m_title)) / m_device->normal_shape();
+}
+
 // Behind long labels the title of a y axis moves outwards, as far as there is room.
 void c_plot_axis::place_title(double room) {
   m_mark_len = m_ticklen;
@@ -391,7 +396,7 @@ void c_plot_axis::place_title(double room) {
     for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
   const double shape = m_device->normal_shape(), least = to_width(0.07 * m_charsize);
   const double wanted = 0.015 * m_charsize * width / shape + label_gap() + title_gap();
-  m_title_distance = std::clamp(wanted, least, std::max(least, room - 0.02 * m_charsize / shape));
+  m_title_distance = std::clamp(wanted, least, std::max(least, room - m_charsize * title_reach()));
 }
 
 double c_plot_axis::labels_end() const {

@@ -109,26 +109,36 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   m = usual;
 }
 
+// What the labels and the title of an axis take beside the window, in letters of size 1.
+static double room_for_title(const c_plot_axis& axis) {
+  const auto& texts = axis.m_device->m_texts;
+  return axis.m_xyz == c_device::AXIS_X ? 0.061 : 0.07 * texts.x / texts.y + axis.title_reach();
+}
+
 // Beside a position near the edge of the surface there is less room: what stands beyond the edge would be cut off.
-// Titles that would lose a third of it give way, or nobody could read the labels beside them.
+// Titles that would lose a third of their size give way, or nobody could read the labels beside them.
 static void keep_texts_on_surface(c_plot_data& plot, const s_margins& m) {
   c_device& device = *plot.m_device;
   if (!device.m_region_set || !device.cuts_at_edge()) return;
-  const auto limit = [&](double& end, double window, double edge, std::string* title) {
-    const double part = (window - edge) / (window - end);
+  const auto limit = [&](double& end, double window, double edge, std::string* title, double least) {
+    const double wanted = std::abs(window - end), part = (window - edge) / (window - end);
     if (!(part < 1)) return;
     end = edge;
-    if (title && part < 0.7 && !plot.m_t.is_turned()) title->clear();
+    if (title && part < 0.7 && part * wanted < least && !plot.m_t.is_turned()) title->clear();
   };
   const auto& [across, up] = device.m_region;
   auto& texts = device.m_texts;
+  const auto least = [&](const c_plot_axis& axis, double wanted) {  // behind marks that point outwards
+    return c_plot_axis::outer_length(axis.m_ticklen) + 0.7 * wanted * texts.y;
+  };
+  c_plot_axis &x = plot.m_axis[c_device::AXIS_X], &y = plot.m_axis[c_device::AXIS_Y];
   if (across.size > 0) {
-    limit(texts.left, m.left, -across.start / across.size, &plot.m_axis[c_device::AXIS_Y].m_title);
-    limit(texts.right, 1 - m.right, (1 - across.start) / across.size, nullptr);
+    limit(texts.left, m.left, -across.start / across.size, &y.m_title, least(y, y.m_charsize * room_for_title(y)));
+    limit(texts.right, 1 - m.right, (1 - across.start) / across.size, nullptr, 0);
   }
   if (up.size > 0) {
-    limit(texts.bottom, m.bottom, -up.start / up.size, &plot.m_axis[c_device::AXIS_X].m_title);
-    limit(texts.top, 1 - m.top, (1 - up.start) / up.size, &plot.m_title);
+    limit(texts.bottom, m.bottom, -up.start / up.size, &x.m_title, least(x, x.m_charsize * room_for_title(x)));
+    limit(texts.top, 1 - m.top, (1 - up.start) / up.size, &plot.m_title, least(x, 0.04 * plot.m_charsize));
   }
 }
 
@@ -136,15 +146,14 @@ static void keep_texts_on_surface(c_plot_data& plot, const s_margins& m) {
 // axes stand apart from the margins, and their texts make room for themselves.
 static void fit_texts(c_plot_data& plot, const s_margins& m) {
   const c_device& device = *plot.m_device;
-  const double distance = device.m_texts.x / device.m_texts.y;
   const double room[] = {0.98 * (m.bottom - device.m_texts.bottom), 0.98 * (m.left - device.m_texts.left)};
-  const double wanted[] = {0.061, 0.07 * distance + 0.02 / device.normal_shape()};
   for (c_plot_axis& axis : plot.m_axis) axis.m_charsize *= device.m_texts.y;
   for (int i = 0; i < 2; ++i) {
     c_plot_axis& axis = plot.m_axis[i];
     if (axis.m_title.empty() || plot.m_t.is_turned()) continue;
-    const double most = (room[i] - c_plot_axis::outer_length(axis.m_ticklen)) / wanted[i];
-    axis.m_charsize = std::clamp(most, 0.5 * axis.m_charsize, axis.m_charsize);
+    const double most = (room[i] - c_plot_axis::outer_length(axis.m_ticklen)) / room_for_title(axis);
+    const double least = 0.5 * std::min(axis.m_charsize, device.m_texts.y);  // half of the usual letters
+    axis.m_charsize = std::clamp(most, least, axis.m_charsize);
     axis.place_title(room[i]);
   }
 }
@@ -235,8 +244,15 @@ void c_plot_data::draw_title() {
   const auto& texts = m_device->m_texts;
   const double height = m_title_height = title_height(*this);  // a view has made room
   m_device->m_t3d = 0;
-  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, texts.top - 0.6 * height, m_zvalue,
-                        1.96 * std::min(0.5 - texts.left, texts.right - 0.5), height, 5, 0);
+  // Where accents on capitals would be cut off, the letters become smaller, on the same line, until all fit but for the
+  // pen, or are as high with the accents as others are without.
+  const s_page_part up = m_device->m_region_set ? m_device->m_region.up : s_page_part();
+  const double line = texts.top - 1.1 * height, tall = 1 + c_device::text_rise(m_title);
+  double letters = height;
+  if (up.size > 0 && m_device->cuts_at_edge())
+    letters = std::clamp(0.98 * ((1 - up.start) / up.size - line) / tall, height / tall, height);
+  m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, m_title, 0.5, line + letters / 2, m_zvalue,
+                        1.96 * std::min(0.5 - texts.left, texts.right - 0.5), letters, 5, 0);
   use_matrix();
 }
 
