@@ -80,6 +80,7 @@ public:
   void draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
   double m_title_distance = 0;  // to a title below or left of the axis; 0: there is none
+  double m_title_size = 1;      // AXIS: of its letters
   void place_title(double room);  // finds that distance, in the room beside the axis
   double label_gap() const;
   double title_gap() const;

@@ -79,6 +79,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_is_high[1] = axis == c_device::AXIS_Z;
   m_is_within = false;
   m_title_distance = 0;
+  m_title_size = 1;
   m_xyz = axis;
   m_style = limits == of_plot ? style | exact : style;
   m_limits = limits;
@@ -408,12 +409,25 @@ double c_plot_axis::labels_end() const {
 
 void c_plot_axis::turn_outwards(double at, double end) {
   const bool is_x = m_xyz == c_device::AXIS_X;
-  const double height = m_device->m_texts.y / (is_x ? 1 : m_device->normal_shape());
+  const double size = m_device->m_texts.y, height = size / (is_x ? 1 : m_device->normal_shape());
   m_is_high[0] = true;
-  const double room = end - at, wanted = labels_end();
-  m_is_high[0] = wanted + (m_title.empty() ? 0 : 0.03 * height) < room;
-  if (!is_x && m_is_high[0])
-    m_title_distance = std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * height);
+  const double room = end - at, title = m_title.empty() ? 0 : 0.03 * height, letters = m_charsize / size;
+  if (letters > 1) {  // they become smaller where they need it, down to the usual ones
+    const double marks = outer_length(-m_mark_len);
+    const double gap = (is_x ? 0.01 : 0.002) * height;  // letters of the main title above reach below their line
+    const double part = std::min((room - marks) / (labels_end() - marks + letters * (title + gap)), 1.);
+    m_is_high[0] = letters * part >= 1;
+    if (!m_is_high[0]) return;
+    m_charsize *= part;
+    m_label_size *= part;
+  }
+  const double wanted = labels_end();
+  m_is_high[0] = wanted + title < room;
+  if (!m_is_high[0]) return;
+  m_title_size = m_charsize / size;
+  if (is_x) return;
+  m_title_distance =
+      std::min(std::max(wanted / 0.94, to_width(0.07 * m_charsize)), room - 0.026 * m_title_size * height);
 }
 
 // Labels at the edge of the surface aren't cut off, and those within the window don't lie on the lines around it, nor
@@ -693,7 +707,7 @@ double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_fa
   const double height = 0.02 * texts.y, width = height / m_device->normal_shape();
   const double inside = std::max(0.02, 0.6 * (is_x ? height : width));
   if (!is_x && !is_other) return texts.left + inside;
-  if (!is_x && a.m_is_high[0]) return at + a.m_title_distance + 0.5 * width;
+  if (!is_x && a.m_is_high[0]) return at + a.m_title_distance + 0.5 * a.m_title_size * width;
   if (!is_x) {
     const double window = m_device->m_window[c_device::AXIS_X][1];
     return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
@@ -777,8 +791,10 @@ void c_plot_data::axis() {
     for (int i = 0; i < 3; ++i) middle[i] = (first.at[i] + last.at[i]) / 2;
     if (!a.m_title.empty()) a.draw_beside(a.title_beside(middle));
   } else if (has_title) {
-    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? texts.middle[0] : edge,
-                          is_x ? edge : texts.middle[1], 0, 1, 0.02 * texts.y, 5, is_x ? 0 : 90);
+    const double middle = texts.middle[which], before = middle - (is_x ? texts.left : texts.bottom);
+    const double width = 1.96 * std::min(before, (is_x ? texts.right : texts.top) - middle);
+    m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? middle : edge,
+                          is_x ? edge : middle, 0, width, 0.02 * a.m_title_size * texts.y, 5, is_x ? 0 : 90);
   }
   if (!m_save) {
     m_device->m_scale[which] = scale_of_plot;
