@@ -234,6 +234,7 @@ public:
   void draw_axis(c_device::e_axis axis);
   void draw_title(c_device::e_axis axis);
   void draw_title();  // of the whole plot; it always faces the reader
+  double longest_title(c_device::e_axis axis) const;
   double extra_title_edge(const c_plot_axis& axis, double at, bool is_far) const;
   double outer_end(c_device::e_axis axis) const;
   double axis_position(c_device::e_axis across) const;

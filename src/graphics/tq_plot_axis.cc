@@ -792,7 +792,8 @@ void c_plot_data::axis() {
     if (!a.m_title.empty()) a.draw_beside(a.title_beside(middle));
   } else if (has_title) {
     const double middle = texts.middle[which], before = middle - (is_x ? texts.left : texts.bottom);
-    const double width = 1.96 * std::min(before, (is_x ? texts.right : texts.top) - middle);
+    const double behind = (is_x ? texts.right : texts.top) - middle;
+    const double width = std::min(1.96 * std::min(before, behind), longest_title(which));
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, is_x ? middle : edge,
                           is_x ? edge : middle, 0, width, 0.02 * a.m_title_size * texts.y, 5, is_x ? 0 : 90);
   }

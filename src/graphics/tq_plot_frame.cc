@@ -219,6 +219,12 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   a.draw(ends[!a.m_is_high[0]], beside, zn);
 }
 
+// Other plots may stand above and below a position: there the title of a y axis is not longer than its plot.
+double c_plot_data::longest_title(c_device::e_axis axis) const {
+  const auto& [low, high] = m_device->m_window[axis];
+  return axis == c_device::AXIS_Y && m_position_given ? high - low : INFINITY;
+}
+
 void c_plot_data::draw_title(c_device::e_axis axis) {
   const c_plot_axis& a = m_axis[axis];
   if (a.m_title.empty()) return;
@@ -230,7 +236,7 @@ void c_plot_data::draw_title(c_device::e_axis axis) {
   const double height = 0.02 * a.m_charsize, middle = axis == c_device::AXIS_X ? 0.53 : 0.52;
   const double before = middle - (axis == c_device::AXIS_X ? texts.left : texts.bottom);
   const double behind = (axis == c_device::AXIS_X ? texts.right : outer_end(c_device::AXIS_X)) - middle;
-  const double width = std::min(a.m_charsize, 1.96 * std::min(before, behind));
+  const double width = std::min({a.m_charsize, 1.96 * std::min(before, behind), longest_title(axis)});
   if (axis == c_device::AXIS_X)
     m_device->draw_string(c_device::COORD_NORMAL, c_device::PLANE_XY, a.m_title, middle, edge - a.m_title_distance,
                           m_zvalue, width, height, 8, 0);
