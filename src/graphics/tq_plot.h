@@ -66,6 +66,8 @@ public:
   bool m_is_high[2] = {};    // at which end of the two other axes, in their order x, y, z, this one stands
   bool m_is_within = false;  // at the far side of the window, with its labels in there
   bool m_is_on_page = false;  // seen from the side, in one of the places of a page
+  std::vector<s_box>* m_labels = nullptr;  // seen from the side: where the labels of the axes drawn so far lie
+  size_t m_n_others = 0;                   // of them belong to other axes
   std::string m_title;
   c_device* m_device = nullptr;
 
@@ -105,7 +107,8 @@ public:
   };
   bool points_at_reader(const double* from, const double* to) const;  // the axis between these points
   s_text_beside title_beside(const double* point) const;
-  void draw_beside(const s_text_beside& text) const;
+  void keep_on_page(s_text_beside& text) const;
+  void draw_beside(s_text_beside text) const;
 
 private:
   // Steps of init. Those that find the ticks return how many minor intervals suit them.
@@ -205,6 +208,7 @@ public:
     double matrix[16] = {};
     s_region place, fitted;
   } m_view;
+  std::vector<s_box> m_labels;  // of the axes that are seen from the side, in heights of the surface
 
   // ---- the drawings, one for each routine ----
   void axis();

@@ -522,7 +522,18 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
 }
 
 void c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
-  if (m_is_aslant) return draw_beside(text_beside(text, tick, height, label_gap(), 0));
+  if (m_is_aslant) {
+    s_text_beside t = text_beside(text, tick, height, label_gap(), 0);
+    keep_on_page(t);
+    const double half = t.width / 2 + label_distance * t.height, up = t.tall / 2;
+    for (size_t i = 0; i < m_n_others; ++i) {  // where two axes meet, wide labels would lie on each other
+      const s_box& other = (*m_labels)[i];
+      const bool is_free = t.x + half < other.x0 || t.x - half > other.x1 || t.y + up < other.y0 || t.y - up > other.y1;
+      if (!is_free) t.x = t.x < t.axis_x ? other.x0 - half : other.x1 + half;
+    }
+    if (m_labels) m_labels->push_back({t.x - t.width / 2, t.y - up, t.x + t.width / 2, t.y + up});
+    return draw_beside(t);
+  }
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
   at[is_x ? 1 : 0] += m_is_high[0] ? label_gap() : -label_gap();

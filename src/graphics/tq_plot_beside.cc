@@ -24,6 +24,7 @@ struct s_vector {
 struct s_way_off {
   s_vector at;   // the point of the axis, given in normal coordinates
   s_vector way;  // from it, of length 1
+  s_vector normal;  // away from the axis at a right angle
   bool is_steep;  // the axis goes up rather than across
 
   s_way_off(const c_plot_axis& axis, const double* point) {
@@ -41,6 +42,7 @@ struct s_way_off {
     double low = axis.m_min, high = axis.m_max;
     device.m_scale[axis.m_xyz].cvt_dat2nor(low);
     device.m_scale[axis.m_xyz].cvt_dat2nor(high);
+    normal = s_vector{-side * on.y, side * on.x};
     const double back = 0.5 * ((low + high) - 2 * point[axis.m_xyz]) / (high - low);
     way = s_vector{back * on.x - side * on.y, back * on.y + side * on.x}.unit();
     if (!way.x && !way.y) way.y = -1;  // the axis points at the reader
@@ -62,12 +64,16 @@ c_plot_axis::s_text_beside c_plot_axis::text_beside(const std::string& text, con
   const double way = part * gap + off.extent(t.width, t.tall) / 2;
   t.x = off.at.x + way * off.way.x;
   t.y = off.at.y + way * off.way.y;
+  // Back to the middle, the corner of a wide text can come upon the axis.
+  const s_vector n = off.normal, from = s_vector{t.x, t.y} - off.at;
+  const double clear = n.x * from.x + n.y * from.y - (std::abs(n.x) * t.width + std::abs(n.y) * t.tall) / 2;
+  if (clear < 0 && std::abs(n.x) > 0.2) t.x += (0.3 * t.height - clear) / n.x;
   return t;
 }
 
 // On the surface, and on a page in the plot's own place, if the axis doesn't leave it: the next plot erases what lies
 // beside it.
-void c_plot_axis::draw_beside(const s_text_beside& t) const {
+void c_plot_axis::keep_on_page(s_text_beside& t) const {
   const double shape = double(m_device->m_x_size) / m_device->m_y_size;
   const auto& texts = m_device->m_texts;
   const auto& [across, up] = m_device->m_region;
@@ -81,9 +87,14 @@ void c_plot_axis::draw_beside(const s_text_beside& t) const {
   const auto keep_inside = [](double middle, double half, double first, double last) {
     return std::max(std::min(middle, last - half), first + half);
   };
-  const double x = keep_inside(t.x, t.half_width(), place.x0, place.x1);
-  const double y = keep_inside(t.y, t.half_tall(), place.y0, place.y1);
-  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, t.text, x / shape, y, 0, 0, t.height, 5,
+  t.x = keep_inside(t.x, t.half_width(), place.x0, place.x1);
+  t.y = keep_inside(t.y, t.half_tall(), place.y0, place.y1);
+}
+
+void c_plot_axis::draw_beside(s_text_beside t) const {
+  keep_on_page(t);
+  const double shape = double(m_device->m_x_size) / m_device->m_y_size;
+  m_device->draw_string(c_device::COORD_NORMAL_FLAT, c_device::PLANE_XY, t.text, t.x / shape, t.y, 0, 0, t.height, 5,
                         t.angle);
 }
 
@@ -211,8 +222,11 @@ void c_plot_data::draw_axes_beside(int n_axes) {
     axis.m_is_on_page = !m_position_given && !m_region_given;
   }
   find_place(*this);
+  m_labels.clear();
   for (int i = 0; i < n_axes; ++i) {
     m_axis[i].m_is_aslant = true;
+    m_axis[i].m_labels = &m_labels;
+    m_axis[i].m_n_others = m_labels.size();
     draw_axis(c_device::e_axis(i));
   }
   for_titles(*this, n_axes, [](const c_plot_axis& axis, const auto& title) { axis.draw_beside(title); });
