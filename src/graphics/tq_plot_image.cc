@@ -44,16 +44,18 @@ void c_plot_data::xyouts() {
   } else if (m_coord == c_device::COORD_NORMAL) {
     coord = c_device::COORD_NORMAL_FLAT;
   }
-  double height = 1 / 80.;
+  double height = 1 / 80., part = 1;
+  const double legible = m_device->m_legible / m_device->m_y_size;
   if (coord == c_device::COORD_NORMAL && m_device->m_region_set) {
     // It shrinks with its plot's part of the surface, as long as one can read it.
-    const double part = std::abs(m_device->m_region.up.size), legible = m_device->m_legible / m_device->m_y_size;
+    part = std::abs(m_device->m_region.up.size);
     height = std::max(height, std::min(height, legible) / part);
   }
+  // In a small window, only who asks for smaller letters gets those that one can't read.
+  height = std::max(m_charsize * height, std::min(m_charsize, 1.) * (legible / part));
   const int left = 1, centre = 2, right = 3;
   const int alignment = m_alignment > 0.666 ? right : m_alignment > 0.333 ? centre : left;
-  m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_text, x, y, z, 0, m_charsize * height, alignment,
-                                  m_orientation);
+  m_width = m_device->draw_string(coord, c_device::PLANE_XY, m_text, x, y, z, 0, height, alignment, m_orientation);
   if (coord == c_device::COORD_NORMAL && m_device->m_region_set) m_width *= std::abs(m_device->m_region.across.size);
 }
 
