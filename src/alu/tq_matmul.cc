@@ -29,13 +29,13 @@ struct s_matrix {
 
 static bool is_narrow(e_type t) { return t < c_data::ULONG; }
 
-// Small integers are multiplied as LONG or ULONG, by the right operand's sign; ULONG wins over LONG.
+// Small integers are multiplied as LONG if one of the two types has a sign, else as ULONG.
 static e_type product_type(e_type l, e_type r) {
   const e_type t = alu::bin_mul.def(l, r).res;
   if (t == c_data::ULONG64 || t == c_data::LONG64)
     return l == c_data::ULONG64 || r == c_data::ULONG64 ? c_data::ULONG64 : c_data::LONG64;
   if (t > c_data::LONG) return t;
-  if (is_narrow(r)) return r & 1 ? c_data::LONG : c_data::ULONG;
+  if (is_narrow(r)) return (l | r) & 1 ? c_data::LONG : c_data::ULONG;
   return l == c_data::ULONG || r == c_data::ULONG ? c_data::ULONG : c_data::LONG;
 }
 
