@@ -75,9 +75,11 @@ void c_access::read(c_data* base, const t_subscripts& subs, c_data* result) {
 }
 
 // An array that is stored at scalar subscripts fills a block that begins there. Of a single subscript, which counts
-// through all elements, it takes the array's first row.
+// through all elements, it takes the array's first row, or a column such as x[2, *].
 static void make_block(t_subscripts& subs, const c_data* value) {
   const c_array_desc& d = *value->desc;
+  unsigned row = 0;
+  while (subs.size() == 1 && d.extent(row) == 1) ++row;
   for (const c_subscript& s : subs)
     if (s.form != c_subscript::index) return;
   for (unsigned k = 0; k < d.ndim; ++k)
@@ -85,7 +87,7 @@ static void make_block(t_subscripts& subs, const c_data* value) {
   for (unsigned k = 0; k < subs.size(); ++k) {
     if (k >= d.ndim || subs[k].lo < 0) continue;
     subs[k].form = c_subscript::range;
-    subs[k].hi = int32_t(std::min<int64_t>(int64_t(subs[k].lo) + d.extent(k) - 1, INT32_MAX));
+    subs[k].hi = int32_t(std::min<int64_t>(int64_t(subs[k].lo) + d.extent(k + row) - 1, INT32_MAX));
   }
 }
 
