@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <charconv>
 #include <clocale>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -19,7 +20,8 @@ double read_c_locale(const char* text, const char** end) {
   static const locale_t c_locale = newlocale(LC_ALL_MASK, "C", nullptr);
   char* at;
   double v = strtod_l(text, &at, c_locale);
-  *end = at;
+  const bool is_word = !std::isfinite(v) && isalpha(uint8_t(at[-1])) && isalpha(uint8_t(*at));  // "information"
+  *end = is_word ? text : at;
   return v;
 }
 

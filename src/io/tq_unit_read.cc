@@ -1,6 +1,5 @@
 // Text from a unit into the elements of variables: free format and under a compiled format.
 #include <algorithm>
-#include <cmath>
 
 #include "io/tq_format.h"
 #include "io/tq_unit.h"
@@ -121,10 +120,7 @@ bool c_file_unit::s_stream::goes_on() const {
   if (last_read == c_data::UNDEFINED || remaining() < record) return false;
   if (last_read == c_data::STRING) return !is_blank_rest();
   const char* const text = line.data() + at;
-  const auto begins_with = [&](auto number) {
-    const char* const end = c_cvt_util::read(text, number);
-    return end != text && (std::isfinite(std::real(number)) || !isalpha(uint8_t(*end)));  // not "information"
-  };
+  const auto begins_with = [&](auto number) { return c_cvt_util::read(text, number) != text; };
   if (widest >= c_data::COMPLEX) return begins_with(std::complex<double>());
   return widest >= c_data::FLOAT ? begins_with(double()) : begins_with(int64_t());
 }
