@@ -22,6 +22,21 @@ bool is_word(const std::string& field) {
   return field[at] < '0' || field[at] > '9';
 }
 
+// Whether the word is a date such as 2024-02-29 or 29.02.2024, whose numbers are read one by one. Numbers may stand as
+// close together in columns: 12-999-999.
+bool is_date(const char* at) {
+  const auto pass_digits = [&] {
+    const char* const first = at;
+    while (*at >= '0' && *at <= '9') ++at;
+    return at - first;
+  };
+  while (is_blank(*at)) ++at;
+  const auto first = pass_digits();
+  const char between = *at++;
+  const auto month = pass_digits();
+  return first && (month == 1 || month == 2) && *at++ == between && std::max(first, pass_digits()) == 4;
+}
+
 [[noreturn]] void refuse(const char* text) {
   const char* end = word_end(text);
   while (is_blank(*text)) ++text;
@@ -49,6 +64,7 @@ void c_file_unit::read_free(T& v) {
     }
     const char* const end = c_cvt_util::read(text, v);
     if (end == text) refuse(text);
+    if ((*end == '-' || *end == '.') && is_date(text)) c_cvt_util::ms_is_cut = true;
     adv_read_pos(end - text);
   }
 }

@@ -65,8 +65,8 @@ void read_values(const s_arg& a, c_file_unit* unit, c_read_targets& targets, int
     unit->read(targets.size(), targets.cells(), nullptr);
   }
   if (c_cvt_util::ms_is_cut)
-    a.machine->warning("not all values are those of the text: an INT ends at 32767, words such as N/A become 0, and a "
-                       "column holds one number");
+    a.machine->warning("not all values are those of the text: an INT ends at 32767, words such as N/A become 0, a "
+                       "column holds one number, and a date becomes several");
 }
 
 }  // namespace tq
