@@ -6,7 +6,6 @@ namespace tq {
 
 TQ_LATE(netcdf_library, nc_def_dim);
 TQ_LATE(netcdf_library, nc_inq_dim);
-TQ_LATE(netcdf_library, nc_rename_dim);
 
 TQ_KEYWORDS(sf_ncdf_dimdef, unlimited);
 
@@ -49,7 +48,7 @@ void sp_ncdf_dimrename(const s_arg& a) {
   for (int i = 0; i < 2; ++i) a.args[i]->check_scalar(s_arg::pos(i));
   const std::string& name = text_arg(a, 2);
   const int id = c_netcdf::id_arg(a);
-  c_netcdf::check(nc_rename_dim(id, c_netcdf::dimnum(id, a.args[1]), name.c_str()));
+  c_netcdf::rename(id, true, c_netcdf::dimnum(id, a.args[1]), name);
 }
 
 }  // namespace tq

@@ -6,7 +6,6 @@ namespace tq {
 TQ_LATE(netcdf_library, nc_def_var);
 TQ_LATE(netcdf_library, nc_inq_var);
 TQ_LATE(netcdf_library, nc_inq_varndims);
-TQ_LATE(netcdf_library, nc_rename_var);
 TQ_LATE(netcdf_library, nc_strerror);
 
 TQ_KEYWORDS(sf_ncdf_vardef, byte, char, double, float, long, short);
@@ -62,7 +61,7 @@ void sp_ncdf_varrename(const s_arg& a) {
   for (int i = 0; i < 2; ++i) a.args[i]->check_scalar(s_arg::pos(i));
   const std::string& name = text_arg(a, 2);
   const int id = c_netcdf::id_arg(a);
-  c_netcdf::check(nc_rename_var(id, c_netcdf::varnum(id, a.args[1]), name.c_str()));
+  c_netcdf::rename(id, false, c_netcdf::varnum(id, a.args[1]), name);
 }
 
 }  // namespace tq

@@ -10,10 +10,27 @@ namespace tq {
 TQ_LATE(netcdf_library, nc_close);
 TQ_LATE(netcdf_library, nc_create);
 TQ_LATE(netcdf_library, nc_enddef);
+TQ_LATE(netcdf_library, nc_get_vara);
 TQ_LATE(netcdf_library, nc_inq_attid);
 TQ_LATE(netcdf_library, nc_inq_dimid);
+TQ_LATE(netcdf_library, nc_inq_dimlen);
+TQ_LATE(netcdf_library, nc_inq_format);
+TQ_LATE(netcdf_library, nc_inq_grp_ncid);
+TQ_LATE(netcdf_library, nc_inq_grps);
+TQ_LATE(netcdf_library, nc_inq_nvars);
+TQ_LATE(netcdf_library, nc_inq_typeid);
+TQ_LATE(netcdf_library, nc_inq_var_endian);
+TQ_LATE(netcdf_library, nc_inq_vardimid);
 TQ_LATE(netcdf_library, nc_inq_varid);
+TQ_LATE(netcdf_library, nc_inq_varnatts);
+TQ_LATE(netcdf_library, nc_inq_varname);
+TQ_LATE(netcdf_library, nc_inq_varndims);
+TQ_LATE(netcdf_library, nc_inq_vartype);
 TQ_LATE(netcdf_library, nc_open);
+TQ_LATE(netcdf_library, nc_put_vara);
+TQ_LATE(netcdf_library, nc_redef);
+TQ_LATE(netcdf_library, nc_rename_dim);
+TQ_LATE(netcdf_library, nc_rename_var);
 TQ_LATE(netcdf_library, nc_strerror);
 TQ_LATE(netcdf_library, nc_sync);
 
@@ -178,8 +195,88 @@ void c_netcdf::check_element(int id, int variable, const std::vector<size_t>& el
   if (!open->header) return;
   check_unchanged(*open);
   const bool is_written = open->n_writers && nc_sync(id) == NC_NOERR;
-  if (!open->header->holds(variable, element, is_written))
-    throw c_error(err_netcdf, open->name + " ends before these values");
+  if (!open->header->holds(variable, element, is_written)) {
+    const bool has_grown = open->header->holds(variable, element, true);
+    throw c_error(err_netcdf, open->name + (has_grown ? " has grown: open it again" : " ends before these values"));
+  }
+}
+
+// The library reads the variables of files based on HDF5 only when it needs them.
+void c_netcdf::read_variables(int group) {
+  int n = 0, n_attributes;
+  check(nc_inq_nvars(group, &n));
+  for (int i = 0; i < n; ++i) check(nc_inq_varnatts(group, i, &n_attributes));
+  check(nc_inq_grps(group, &n, nullptr));
+  std::vector<int> groups(n);
+  check(nc_inq_grps(group, nullptr, groups.data()));
+  for (const int inner : groups) read_variables(inner);
+}
+
+// The variable that will share its name with its dimension, or -1. In files based on HDF5, the library destroys what is
+// renamed where other variables have a dimension's name, and dimensions that get the name of a group or a type.
+int c_netcdf::check_new_name(int id, bool is_dimension, int number, const std::string& name) {
+  int n, dimension, variable;
+  nc_type type;
+  const auto has_dimension = [&](const std::string& s) { return nc_inq_dimid(id, s.c_str(), &dimension) == NC_NOERR; };
+  const auto has_variable = [&](const std::string& s) { return nc_inq_varid(id, s.c_str(), &variable) == NC_NOERR; };
+  const auto check_shared = [&](const std::string& s) {
+    int n_dimensions, first = -1, order;
+    check(nc_inq_varndims(id, variable, &n_dimensions));
+    if (n_dimensions == 1) check(nc_inq_vardimid(id, variable, &first));
+    if (first != dimension)
+      throw c_error(err_netcdf, s + ": in netCDF-4 files, only a dimension and its own variable can share a name");
+    check(nc_inq_vartype(id, variable, &type));
+    check(nc_inq_var_endian(id, variable, &order));
+    if ((is_dimension || variable == number) && (type >= NC_STRING || order == NC_ENDIAN_BIG))
+      throw c_error(err_netcdf, s + ": texts and big-endian numbers can't get or lose their dimension's name");
+  };
+  check(nc_inq_nvars(id, &n));
+  while (n-- > 0) {
+    char old[NC_MAX_NAME + 1];
+    check(nc_inq_varname(id, n, old));
+    if (has_dimension(old) && has_variable(old) && (!is_dimension || dimension == number)) check_shared(old);
+  }
+  if ((is_dimension ? has_dimension(name) : has_variable(name)) || nc_inq_grp_ncid(id, name.c_str(), &n) == NC_NOERR ||
+      (nc_inq_typeid(id, name.c_str(), &type) == NC_NOERR && type > NC_STRING))
+    check(NC_ENAMEINUSE);
+  if (!(is_dimension ? has_variable(name) : has_dimension(name))) return -1;
+  (is_dimension ? dimension : variable) = number;
+  check_shared(name);
+  return variable;
+}
+
+// In files based on HDF5, the library loses what is renamed before all variables have been read and other changes
+// written, and the values of a variable that comes to share its dimension's name.
+void c_netcdf::rename(int id, bool is_dimension, int number, const std::string& name) {
+  const auto rename_now = [&] {
+    check(is_dimension ? nc_rename_dim(id, number, name.c_str()) : nc_rename_var(id, number, name.c_str()));
+  };
+  int format, dimension;
+  check(nc_inq_format(id, &format));
+  if (format != NC_FORMAT_NETCDF4 && format != NC_FORMAT_NETCDF4_CLASSIC) return rename_now();
+  read_variables(id);
+  const int shared = check_new_name(id, is_dimension, number, name);
+  if (is_dimension && shared >= 0) rename(id, true, number, name + '_');  // another variable may have its old name
+  const bool defines = nc_enddef(id) == NC_NOERR;
+  check(nc_sync(id));
+  size_t length;
+  const size_t begin = 0;
+  std::vector<double> values;  // or smaller ones, as they are in the file
+  if (shared >= 0) {
+    check(nc_inq_vardimid(id, shared, &dimension));
+    check(nc_inq_dimlen(id, dimension, &length));
+    values.resize(length);
+    check(nc_get_vara(id, shared, &begin, &length, values.data()));
+  }
+  if (defines) check(nc_redef(id));
+  rename_now();
+  if (defines) check(nc_enddef(id));
+  check(nc_sync(id));
+  if (shared >= 0) {
+    check(nc_put_vara(id, shared, &begin, &length, values.data()));
+    check(nc_sync(id));
+  }
+  if (defines) check(nc_redef(id));
 }
 
 void c_netcdf::sync(int id) {

@@ -54,6 +54,7 @@ public:
   static int get_id(int id);
   // Throws where a file that has been cut off lacks an element of a variable: the library would read it as 0.
   static void check_element(int id, int variable, const std::vector<size_t>& element);
+  static void rename(int id, bool is_dimension, int number, const std::string& name);
   static void sync(int id);
   static void close(int id);
 
@@ -69,6 +70,8 @@ private:
   static std::vector<s_open>::iterator find_writer(const std::string& file);
   static void add(const s_arg& a, const s_open& open);
   static void check_unchanged(const s_open& open);
+  static void read_variables(int group);
+  static int check_new_name(int id, bool is_dimension, int number, const std::string& name);
   static void close_all();
   static std::vector<s_open> ms_valids;
 };
