@@ -245,7 +245,7 @@ void c_cdf_file::pack_file() {
   bool complete = false;
   std::error_code error;
   const auto finish = [&](const int* fd) {
-    ::close(*fd);
+    ::close(complete ? std::exchange(m_packed_fd, *fd) : *fd);  // the new file keeps its identity while it is open
     if (!complete) unlink(path.c_str());
   };
   const std::unique_ptr<const int, decltype(finish)> close_out(&out, finish);
