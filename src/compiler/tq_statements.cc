@@ -206,7 +206,13 @@ bool c_parser::statement() {
       break;
     case tok_break: take(); m_gen->leave_block(); break;
     case tok_continue: take(); m_gen->next_turn(); break;
-    case tok_common: take(); m_gen->common(names()); break;
+    case tok_common: {
+      take();
+      const std::vector<std::string> list = names();
+      if (!ends_statement(peek().code)) unexpected('\n');  // before the block exists, whose size then stays
+      m_gen->common(list);
+      break;
+    }
     case tok_compile_opt: take(); m_gen->compile_options(names()); break;
     case tok_forward_function: forward_functions(); break;
     case tok_include:
