@@ -145,7 +145,9 @@ private:
   s_taken m_taken[2];    // the last tokens, the newest first
   int m_open = 0;        // brackets of all kinds
   bool m_apart = false;  // whether blanks stand before subscripts of the target, where = may be missing
-  std::vector<int> m_blocks;  // the blocks around the statement, by the words that end them besides END
+  struct s_block { int end, line; };
+  std::vector<s_block> m_blocks;  // around the statement: the words that end them besides END, and where they begin
+  int m_single = 0;           // what would end the control statement whose only statement this is, had it a BEGIN
   int m_closed = 0;           // the last one that has ended
   int m_end = tok_end;   // what may close the block that the next statement can be, besides END
   std::string m_misfit;  // the first END of the unit that closes another block than it names

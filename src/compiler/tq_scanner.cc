@@ -160,6 +160,10 @@ s_token c_scanner::scan_symbol() {
     return t;
   }
   if ((c == 'm' || c == 'M') && (next == '"' || next == '\'')) {
+    // Where no text can stand it ends one such as "5 m" or "2 W/m", and would take in all lines that follow.
+    const bool ends_text = m_last == tok_number || m_last == tok_name || m_last == '/';
+    const std::string slip = ends_text ? octal_slip(m_margin + int(m_at)) : "";
+    if (!slip.empty()) throw s_syntax_error{slip};
     m_at += 2;
     return scan_text(next);
   }

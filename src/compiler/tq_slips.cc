@@ -157,7 +157,7 @@ std::string c_parser::slip_in_block() {
   if (next.code == tok_else && ahead(1) != ':') {
     const bool is_behind_end = m_taken[1].code == tok_endif || m_taken[1].code == tok_end;
     if (is_behind_end && m_closed == tok_endif) return "ELSE stands on the line of the END before it";
-    if (!m_blocks.empty() && m_blocks.back() == tok_endif) return "ENDIF is missing before ELSE";
+    if (!m_blocks.empty() && m_blocks.back().end == tok_endif) return "ENDIF is missing before ELSE";
     return "IF x THEN a ELSE b is one statement";
   }
   if (!is_end(next.code) || !m_blocks.empty()) return no_slip;
@@ -172,6 +172,7 @@ std::string c_parser::slip_beside_word(int wanted) {
   const char *const word = c_scanner::reserved_word(last), *const next_word = c_scanner::reserved_word(next.code);
   if (word && next.code == '=' && precedes_statement(m_taken[1].code)) return std::string("reserved word: ") + word;
   if (last == tok_for && next_word) return std::string("reserved word: ") + next_word;
+  if (last == tok_for && next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
   if (word && next.code == ',') return std::string("no comma stands behind ") + word;
   if (next_word && last == '.' && (ahead(1) == '.' || ahead(1) == tok_number))
     return next_word + std::string(" has no dots");
@@ -179,8 +180,13 @@ std::string c_parser::slip_beside_word(int wanted) {
     return "END stands alone, ENDIF is one word";
   if (is_end(last) && wanted == tok_until && next.ends_line) return "UNTIL stands on the line of the END before it";
   if (!is_end(next.code) || !(ends_statement(wanted) || wanted == ',') || precedes_statement(last)) return no_slip;
-  const bool ends_unit = next.code == tok_end && m_inputs.mode() != c_compiler::main_level;
-  const bool ends_block = ends_unit || (!m_blocks.empty() && (next.code == tok_end || next.code == m_blocks.back()));
+  const bool is_own = m_single && (next.code == tok_end || next.code == m_single);
+  bool ends_block = next.code == tok_end && m_inputs.mode() != c_compiler::main_level && !is_own;
+  if (!m_blocks.empty()) {
+    const s_block& block = m_blocks.back();
+    const bool fits = next.code == tok_end || next.code == block.end;
+    ends_block = fits && (!is_own || block.line == m_inputs.top()->line_number);
+  }
   return ends_block ? "& or a new line stands before END" : next_word + std::string(" has no BEGIN");
 }
 

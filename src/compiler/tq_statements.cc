@@ -108,6 +108,7 @@ void c_parser::parameter() {
     if (is_reserved) throw c_error(err_syntax, "reserved word");
     return m_gen->add_parameter(name, "");
   }
+  if (const char* word = c_scanner::reserved_word(peek().code)) unexpected(std::string("reserved word: ") + word);
   if (peek().code != tok_name) unexpected("a keyword has no default value: " + name + "=" + lower(name));
   m_gen->add_parameter(expect_name(), name);
 }
@@ -146,6 +147,7 @@ void c_parser::statements() {
 }
 
 void c_parser::statement_or_none() {
+  m_single = 0;
   while (peek().code == tok_name && peek(1).code == ':') {
     m_gen->place(m_gen->named_label(take().text));
     take();
@@ -162,7 +164,7 @@ void c_parser::block(int end) {
   const int line = m_inputs.top()->line_number;
   take();
   needs_lines();
-  m_blocks.push_back(end);
+  m_blocks.push_back({end, line});
   do {
     statement_or_none();
     expect('\n');
@@ -178,7 +180,10 @@ void c_parser::block(int end) {
 // end: the word besides END that may close it when it is a block.
 void c_parser::must_be_statement(int end) {
   m_end = end;
+  const int single = peek().code == tok_begin ? 0 : end;
+  m_single = single;
   if (!statement()) unexpected();
+  m_single = single;
 }
 
 // False when no statement begins here.
@@ -310,6 +315,8 @@ void c_parser::assignment_or_call() {
     } else if (begins_argument(peek().code) && !is_variable(name)) {
       unexpected((exists_procedure(name) ? "a comma is missing behind " : "there is no procedure ") + name);
     } else if (!ends_statement(peek().code)) {
+      if (name == "TQ" && peek().code == '>' && !is_variable(name))
+        unexpected("TQ> is the prompt, copy only what follows it");
       unexpected(slip_behind_target(is_variable(name)));
     }
     return m_gen->call_procedure(name, list);
@@ -449,7 +456,7 @@ void c_parser::branches(bool run_on) {
   expect('\n');
   const unsigned end = m_gen->new_label();
   m_gen->begin_block(end, c_generator::no_label);
-  m_blocks.push_back(run_on ? tok_endswitch : tok_endcase);
+  m_blocks.push_back({run_on ? tok_endswitch : tok_endcase, 0});
   const auto at_end = [&] { return peek().code == tok_end || peek().code == (run_on ? tok_endswitch : tok_endcase); };
   unsigned behind = run_on ? m_gen->new_label() : end;  // where a branch of SWITCH leads
   bool has_else = false;
