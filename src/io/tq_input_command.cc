@@ -61,6 +61,10 @@ private:
   std::string m_file;
 };
 
+static int n_characters(const std::string& text) {
+  return int(std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }));
+}
+
 // Where lines are typed: a terminal or the console window.
 struct c_input_command::s_editor {
   std::string prompt;
@@ -170,7 +174,15 @@ void s_terminal_editor::show_again(EditLine* editor) {
 
 // What has been typed stays on the screen; the next prompt stands below it.
 int s_terminal_editor::leave_line(EditLine* editor) {
-  const LineInfo* typed = el_line(editor);
+  const LineInfoW* typed = el_wline(editor);
+  // A long line began some rows higher.
+  int width = 0;
+  char* up = nullptr;
+  el_get(editor, EL_GETTC, "co", &width);
+  el_get(editor, EL_GETTC, "up", &up);
+  int place = n_characters(of(editor).prompt);
+  for (const wchar_t* c = typed->buffer; c < typed->cursor; ++c) place += std::abs(wcwidth(*c));  // -1 for a tab
+  for (int row = up && width > 0 ? place / width : 0; row > 0; row--) fputs(up, of(editor).screen);
   el_cursor(editor, int(typed->lastchar - typed->cursor));
   show_again(editor);
   fputs("^C", of(editor).screen);
@@ -255,10 +267,6 @@ static bool is_journal_command(const std::string& line) {
 
 // There is one, whatever a program has stored in !PROMPT.
 static std::string statement_prompt() { return g_session->get_sysvar_string("PROMPT", "TQ> "); }
-
-static int n_characters(const std::string& text) {
-  return int(std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xc0) != 0x80; }));
-}
 
 // Inside a statement an empty line is kept, which ends it. Comments between its lines are no part of it.
 int c_input_command::skips_line() {
