@@ -10,6 +10,7 @@
 #include <FL/fl_draw.H>
 
 #include <algorithm>
+#include <cstdio>
 
 #include "graphics/tq_graphics.h"
 #include "graphics/windows/tq_dialogs.h"
@@ -88,14 +89,45 @@ public:
   }
   int handle(int event) override {
     // While the interpreter is busy, the toolkit leaves out moves that come together with the end of them.
-    if (event == FL_RELEASE && Fl::event_x() != m_pointer_x) Fl_Value_Slider::handle(FL_DRAG);
+    if (event == FL_RELEASE && Fl::event_x() != m_pointer_x) move(FL_DRAG);
     if (event == FL_PUSH || event == FL_DRAG) m_pointer_x = Fl::event_x();
-    const int is_used = Fl_Value_Slider::handle(event);
+    if (event == FL_PUSH) take_focus();
+    const int is_used = move(event);
     if (event == FL_RELEASE || event == FL_KEYUP) m_moved(value());
     return is_used;
   }
+  void draw() override {
+    const int room = number_width();
+    if (damage() & FL_DAMAGE_ALL) draw_box(box(), x() + room, y(), w() - room, h(), color());
+    const s_area p = inside();
+    Fl_Slider::draw(p.x, p.y, p.width, p.height);
+    draw_box(box(), x(), y(), room, h(), color());
+    fl_font(textfont(), textsize());
+    fl_color(textcolor());
+    fl_draw(number(value()).c_str(), x(), y(), room, h(), FL_ALIGN_CLIP);
+  }
 
 private:
+  static std::string number(double value) {
+    char text[32];
+    std::snprintf(text, sizeof(text), "%.0f", value);
+    return text;
+  }
+  // The toolkit has room for five digits only, and cuts off the first and the last ones of others.
+  int number_width() const {
+    fl_font(textfont(), textsize());
+    const double widest = std::max(fl_width(number(minimum()).c_str()), fl_width(number(maximum()).c_str()));
+    return std::max(int(std::min(widest + 8, w() / 2.)), 35);
+  }
+  s_area inside() const {
+    const int room = number_width();
+    return {x() + room + Fl::box_dx(box()), y() + Fl::box_dy(box()), w() - room - Fl::box_dw(box()),
+            h() - Fl::box_dh(box())};
+  }
+  int move(int event) {
+    const s_area p = inside();
+    return Fl_Slider::handle(event, p.x, p.y, p.width, p.height);
+  }
   const std::function<void(double)> m_moved;
   int m_pointer_x = 0;
 };
