@@ -128,6 +128,20 @@ static void keep_cursor(Fl_Input* name) {
   });
 }
 
+// In the list of files, Enter would do nothing on the one that is chosen: it goes to its name. Another one, which keys
+// have reached, is chosen first.
+static Fl_Input* name_of_file = nullptr;
+static int enter_name(int event, Fl_Window* window) {
+  const bool is_enter = event == FL_KEYDOWN && (Fl::event_key() == FL_Enter || Fl::event_key() == FL_KP_Enter);
+  const Fl_Browser* const list = dynamic_cast<Fl_Browser*>(Fl::focus());
+  if (is_enter && name_of_file && list && list->value()) {
+    std::string file = list->text(list->value());
+    if (file.ends_with('/')) file.pop_back();  // a folder
+    if (std::string(name_of_file->value()).ends_with('/' + file)) name_of_file->take_focus();
+  }
+  return Fl::handle_(event, window);
+}
+
 std::vector<std::string> pick_files() {
   Fl_File_Chooser chooser(".", nullptr, Fl_File_Chooser::MULTI, "TQ File Chooser");
   chooser.preview(0);
@@ -136,9 +150,12 @@ std::vector<std::string> pick_files() {
   window->hotspot(window->resizable());  // where the chooser would move it afterwards
   c_display::show_dialog(window);
   chooser.show();
-  if (Fl_Input* const name = dynamic_cast<Fl_Input*>(Fl::focus())) keep_cursor(name);
+  name_of_file = dynamic_cast<Fl_Input*>(Fl::focus());
+  if (name_of_file) keep_cursor(name_of_file);
   const c_toolkit_wait wait;
+  Fl::event_dispatch(enter_name);
   while (chooser.shown()) Fl::wait();
+  Fl::event_dispatch(nullptr);
   check_end();
   return_keyboard(owner);
   std::vector<std::string> files;
