@@ -31,7 +31,7 @@ public:
   // What only windows do.
   virtual void show_changes() {}  // on the screen, what was drawn since the last call
   virtual s_pixel position() const { return {0, 0}; }  // on the screen, of the upper left corner
-  virtual void place(int x, int y, int xsize, int ysize) {}
+  virtual void place(int x, int y, int xsize, int ysize, const std::string& title) {}
   virtual void stack(bool on_top) {}
   virtual bool settle() { return true; }  // once the window manager has shown it: takes its size, puts it on top
   virtual void show_cursor(bool on, int x, int y);  // the pointer goes to this pixel, unless it is negative

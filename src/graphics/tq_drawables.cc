@@ -34,7 +34,7 @@ void c_drawables::add_window(int index, int x, int y, int xsize, int ysize, cons
     const std::string name = title.empty() ? "TQ" + std::to_string(index) : title;
     list.push_back(c_window_system::open().make_window(index, x, y, xsize, ysize, name));
   } else if (there->kind == c_drawable::window) {
-    there->place(x, y, xsize, ysize);
+    there->place(x, y, xsize, ysize, title);
   }
   select(index);
   refresh(0);

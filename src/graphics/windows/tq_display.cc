@@ -95,6 +95,11 @@ static bool has_state(Window window, const char* name) {
   return std::find(states.begin(), states.end(), long(XInternAtom(fl_display, name, False))) != states.end();
 }
 
+int c_display::title_height(const Fl_Window* window) {
+  const std::vector<long> frame = notes(fl_xid(window), "_NET_FRAME_EXTENTS");  // left, right, above, below
+  return frame.size() == 4 ? int(frame[2]) : 0;
+}
+
 bool c_display::has_manager() {
   const std::string name = "WM_S" + std::to_string(fl_screen);
   return XGetSelectionOwner(fl_display, XInternAtom(fl_display, name.c_str(), False)) != None;

@@ -20,6 +20,7 @@ public:
   static bool has_failed();
 
   static bool has_manager();  // of windows
+  static int title_height(const Fl_Window* window);  // of the bar that the manager has put above it
 
   // What window managers refuse to programs while the user types elsewhere.
   static void show_quietly(Fl_Window* window);  // a new one, which leaves the keyboard where it is

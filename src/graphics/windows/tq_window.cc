@@ -72,6 +72,12 @@ bool c_window::settle() {
   XGetWindowAttributes(fl_display, fl_xid(m_view), &now);
   if (now.map_state != IsViewable || now.width != m_view->w() || now.height != m_view->h()) return false;
   resize_image(now.width, now.height);
+  // The toolkit puts the title of a window that is as high as the screen above it.
+  const int title = c_display::title_height(m_view);
+  int x = 0, y = 0;  // of which the toolkit may not have heard
+  Window child;
+  XTranslateCoordinates(fl_display, fl_xid(m_view), now.root, 0, 0, &x, &y, &child);
+  if (title && y < title) m_view->position(x, title);
   c_display::raise(m_view);
   return true;
 }
@@ -126,8 +132,9 @@ void c_window::let_user_resize() {
 }
 
 // Where the program gives another size, the picture stays as large as it was drawn.
-void c_window::place(int x, int y, int xsize, int ysize) {
-  m_view->resize(x, y, xsize, ysize);
+void c_window::place(int x, int y, int xsize, int ysize, const std::string& title) {
+  if (!title.empty()) m_view->copy_label(title.c_str());
+  m_view->resize(x, std::max(y, c_display::title_height(m_view)), xsize, ysize);  // the title stays on the screen
   let_user_resize();
   std::unique_ptr<c_canvas> resized = make_image(xsize, ysize);
   const c_canvas& drawn = m_drawn && !shown_image().is_drawn_on ? *m_drawn : *image;

@@ -37,7 +37,7 @@ public:
 
   void show_changes() override;
   s_pixel position() const override;
-  void place(int x, int y, int xsize, int ysize) override;
+  void place(int x, int y, int xsize, int ysize, const std::string& title) override;
   void stack(bool on_top) override;
   bool settle() override;
   void show_cursor(bool on, int x, int y) override;
