@@ -85,7 +85,7 @@ int c_console_input::handle(int event) {
 
 // ---- the window ----
 
-c_console_window::c_console_window() : Fl_Window(800, 600) {
+c_console_window::c_console_window() : Fl_Window(800, 600, "TQ") {
   m_input = new c_console_input(50, 570, 730, 25);
   m_input->label("TQ> ");
   m_input->textfont(FL_SCREEN_BOLD);

@@ -1,5 +1,6 @@
 // The connection to the X display.
 #include <FL/Fl.H>
+#include <FL/fl_ask.H>
 #include <FL/x.H>
 #include <X11/Xatom.h>
 #include <dlfcn.h>
@@ -67,6 +68,7 @@ void c_display::open(const std::string& name) {
   // The toolkit asks for a font called "screen", which hardly any machine has: it shall have a fixed width.
   Fl::set_font(FL_SCREEN, " mono");
   Fl::set_font(FL_SCREEN_BOLD, "Bmono");
+  fl_message_title_default("TQ");  // managers write "Unnamed Window" where there is none
 }
 
 bool c_display::has_failed() {

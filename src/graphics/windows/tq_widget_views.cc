@@ -193,7 +193,7 @@ c_fltk_base::c_fltk_base(const s_area& place, const std::string& title, std::fun
                          Fl_Group* parent) {
   Fl_Group::current(nullptr);
   m_window = new c_base_window(place, std::move(closed));
-  m_window->copy_label(title.c_str());
+  m_window->copy_label(title.empty() && !parent ? "TQ" : title.c_str());  // or managers write "Unnamed Window"
   m_window->xclass("TQ");
   if (parent) parent->add(m_window);
 }
