@@ -4,6 +4,7 @@
 #include <iterator>
 #include "alu/tq_alu.h"
 #include "machine/tq_code.h"
+#include "machine/tq_fast.h"
 #include "machine/tq_machine.h"
 
 namespace tq {
@@ -23,9 +24,11 @@ static bool is_binary(const s_alu_op& op) { return op.opcode < op_neg; }
 static bool is_register(const c_data* v) { return v->segment == c_data::seg_register; }
 static bool reads(const s_alu_op& op, const c_data* v) { return op.left == v || (is_binary(op) && op.right == v); }
 
+// Also behind the references that parameters are.
 static bool has_numbers(const s_alu_op& op) {
-  const c_data* right = is_binary(op) ? op.right : op.left;
-  return op.left->flags & right->flags & c_data::SCALAR && std::max(op.left->type, right->type) <= c_data::DCOMPLEX;
+  const c_data* const left = follow(op.left);
+  const c_data* const right = is_binary(op) ? follow(op.right) : left;
+  return left->flags & right->flags & c_data::SCALAR && std::max(left->type, right->type) <= c_data::DCOMPLEX;
 }
 
 // Whether the register is read from here on before it is written.
