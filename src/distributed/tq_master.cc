@@ -267,14 +267,21 @@ const c_master::s_slave_data& c_master::state(unsigned id) {
   }
 }
 
-// Asks again after ever longer pauses, which make the wait longer by a tenth at most.
+// Asks again after ever longer pauses, which make the wait longer by a tenth at most. Slaves that have gone don't keep
+// the others from being waited for.
 void c_master::master_join(const std::vector<unsigned>& ids, e_join mode) {
   using clock = std::chrono::steady_clock;
   const double longest = std::max(0.5 / double(ids.size()), 0.01);
   for (const auto start = clock::now();;) {
-    size_t n_ready = 0;
-    for (const unsigned id : ids) n_ready += master_update_status(id).status & ready;
-    if (n_ready == ids.size() || (mode == any && n_ready)) return;
+    bool is_busy = false, has_gone = false;
+    for (const unsigned id : ids) {
+      const uint32_t status = state(id).status;
+      if (mode == any && status & ready) return;
+      is_busy |= !status;
+      has_gone |= status == failed;
+    }
+    if (!is_busy && has_gone) throw c_error(err_socket);
+    if (!is_busy) return;
     const double waited = std::chrono::duration<double>(clock::now() - start).count();
     wait_for_channel(-1, std::clamp(waited / 10, 0.001, longest));
   }
