@@ -212,7 +212,11 @@ uint16_t compression(const s_arg& a) {
   return codes[int_key(a, k_compression, 0, 0, 4)];
 }
 
-double resolution(const s_arg& a, int key) { return int_key(a, key, 100, 0, INT32_MAX); }
+double resolution(const s_arg& a, int key) {
+  const double per_inch = double_key(a, key, 100);
+  if (!(per_inch >= 0 && per_inch <= INT32_MAX)) throw c_error(err_range, s_arg::key_pos(key));
+  return per_inch;
+}
 
 }  // namespace
 
