@@ -2,6 +2,8 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
+#include <cerrno>
+#include <cstring>
 #include <optional>
 #include "core/tq_child.h"
 #include "core/tq_clock.h"
@@ -32,9 +34,12 @@ public:
   }
   ~c_temp_file() { close(fd); }
   c_temp_file(const c_temp_file&) = delete;
-  // Stores what the program has written, and returns the number of lines.
+  // Stores what the program has written, and returns the number of lines. Few programs tell when a full disk cuts it
+  // off: then one more byte finds no place, either.
   int read_into(c_data* text) const {
     const std::vector<std::string> lines = read_lines("/proc/self/fd/" + std::to_string(fd));
+    if (pwrite(fd, "", 1, lseek(fd, 0, SEEK_END)) < 0)
+      throw c_error(err_write_error, std::string(std::strerror(errno)));
     set_texts(text, lines);
     return int(lines.size());
   }
