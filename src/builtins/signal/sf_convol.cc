@@ -41,7 +41,8 @@ T to_element(K v) {
   else return T(std::clamp(v, K(limits::min()), K(limits::max())));
 }
 
-template <class T, class K>
+// The step leads from an element to the next one in its row: 2 where the parts of complex numbers are taken one by one.
+template <class T, class K, int step = 1>
 struct s_convolution {
   bool center, skips_invalid, skips_nan;
   int32_t nx, ny, kx, ky;
@@ -66,15 +67,15 @@ private:
 };
 
 // The element that weight (jx, jy) meets in the window of x: from the first one on, or back from x.
-template <class T, class K>
-const T* s_convolution<T, K>::partner(const T* x, int32_t jx, int32_t jy) const {
-  if (center) return x + (int64_t(jy) - ky / 2) * nx + jx - kx / 2;
-  return x - int64_t(jy) * nx - jx;
+template <class T, class K, int step>
+const T* s_convolution<T, K, step>::partner(const T* x, int32_t jx, int32_t jy) const {
+  if (center) return x + (int64_t(jy) - ky / 2) * nx + (jx - kx / 2) * step;
+  return x - int64_t(jy) * nx - jx * step;
 }
 
 // Centred windows join four products of a row before they are added to the sum.
-template <class T, class K>
-void s_convolution<T, K>::sum_all(const T* x, int n, T* y) const {
+template <class T, class K, int step>
+void s_convolution<T, K, step>::sum_all(const T* x, int n, T* y) const {
   K sum[block] = {};
   const K* w = weights;
   for (int32_t jy = 0; jy < ky; ++jy) {
@@ -84,8 +85,8 @@ void s_convolution<T, K>::sum_all(const T* x, int n, T* y) const {
         const T* const v = partner(x, jx, jy);
         const K a = w[0], b = w[1], c = w[2], d = w[3];
         for (int i = 0; i < n; ++i)
-          sum[i] = add(sum[i], add(add(add(multiply(a, K(v[i])), multiply(b, K(v[i + 1]))), multiply(c, K(v[i + 2]))),
-                                   multiply(d, K(v[i + 3]))));
+          sum[i] = add(sum[i], add(add(add(multiply(a, K(v[i])), multiply(b, K(v[i + step]))),
+                                       multiply(c, K(v[i + 2 * step]))), multiply(d, K(v[i + 3 * step]))));
       }
     for (; jx < kx; ++jx, ++w) {
       const T* const v = partner(x, jx, jy);
@@ -99,8 +100,8 @@ void s_convolution<T, K>::sum_all(const T* x, int n, T* y) const {
     for (int i = 0; i < n; ++i) y[i] = to_element<T>(scaled<T>(sum[i], scale, bias));
 }
 
-template <class T, class K>
-void s_convolution<T, K>::sum_valid(const T* x, int n, T* y) const {
+template <class T, class K, int step>
+void s_convolution<T, K, step>::sum_valid(const T* x, int n, T* y) const {
   K sum[block] = {};
   uint8_t any[block] = {};
   const K* w = weights;
@@ -117,18 +118,18 @@ void s_convolution<T, K>::sum_valid(const T* x, int n, T* y) const {
   for (int i = 0; i < n; ++i) y[i] = any[i] ? to_element<T>(scaled<T>(sum[i], scale, bias)) : missing;
 }
 
-template <class T, class K>
-void s_convolution<T, K>::run_row(int32_t y) const {
+template <class T, class K, int step>
+void s_convolution<T, K, step>::run_row(int32_t y) const {
   T edge = to_element<T>(bias);
   if constexpr (std::is_integral_v<T>)
     if (skips()) edge = T(int64_t(bias));
-  const int32_t above = center ? ky / 2 : ky - 1, left = center ? kx / 2 : kx - 1;
+  const int32_t above = center ? ky / 2 : ky - 1, left = (center ? kx / 2 : kx - 1) * step;
   T* const row = to + int64_t(y) * nx;
   if (y < above || y > above + ny - ky) {
     std::fill_n(row, nx, edge);
     return;
   }
-  const int32_t end = left + nx - kx + 1;
+  const int32_t end = left + nx - (kx - 1) * step;
   std::fill_n(row, left, edge);
   std::fill_n(row + end, nx - end, edge);
   for (int32_t x = left; x < end; x += block) {
@@ -138,8 +139,8 @@ void s_convolution<T, K>::run_row(int32_t y) const {
   }
 }
 
-template <class T, class K>
-void s_convolution<T, K>::run() const {
+template <class T, class K, int step>
+void s_convolution<T, K, step>::run() const {
   const int64_t work = int64_t(nx) * kx * ky;  // of a row
   run_blocks(ny, int32_t(1 + 100000 / work), int32_t(2 + 400000 / work), [&](int32_t, int32_t first, int32_t count) {
     run_vectors([&] {
@@ -200,12 +201,15 @@ void sf_convol(const s_arg& a) {
       using K = std::conditional_t<std::is_integral_v<T>, int64_t, T>;
       const std::vector<K> weights = numbers_of<K>(kernel);
       const K divisor = *scale.elems<K>() == K(0) ? K(1) : *scale.elems<K>();  // cells without a value hold zero
-      const auto run = [&]<class S>(const std::vector<S>& w) {
-        s_convolution<T, S> c{is_centered, skips_invalid, a.key_set(k_nan)};
-        c.nx = d.extent(0);
+      const auto set_size = [&](auto& c, int32_t step) {
+        c.nx = d.extent(0) * step;
         c.ny = d.ndim > 1 ? d.extent(1) : 1;
         c.kx = kd.extent(0);
         c.ky = kd.ndim > 1 ? kd.extent(1) : 1;
+      };
+      const auto run = [&]<class S>(const std::vector<S>& w) {
+        s_convolution<T, S> c{is_centered, skips_invalid, a.key_set(k_nan)};
+        set_size(c, 1);
         c.from = array->elems<T>();
         c.weights = w.data();
         c.to = a.result->elems<T>();
@@ -226,6 +230,22 @@ void sf_convol(const s_arg& a) {
         }
         run(std::vector<__int128>(weights.begin(), weights.end()));
       } else {
+        if constexpr (!std::is_arithmetic_v<T>) {  // real weights treat both parts alike, and many times faster
+          using R = typename T::value_type;
+          const auto is_real = [](const T& v) { return v.imag() == 0; };
+          const bool is_plain = !a.key(k_bias) && !skips_invalid && !a.key_set(k_nan);
+          if (is_plain && std::ranges::all_of(weights, is_real) && is_real(divisor)) {
+            const std::vector<R> w = numbers_of<R>(kernel);
+            s_convolution<R, R, 2> c{is_centered};
+            set_size(c, 2);
+            c.from = reinterpret_cast<const R*>(array->elems<T>());
+            c.weights = w.data();
+            c.to = reinterpret_cast<R*>(a.result->elems<T>());
+            c.scale = divisor.real();
+            c.bias = 0;
+            return c.run();
+          }
+        }
         run(weights);
       }
     }
