@@ -28,6 +28,26 @@ struct s_complex {
 };
 template <class R> using t_value = s_complex<typename s_vector<R>::type>;
 
+// As many numbers, in double precision.
+template <class R>
+struct s_exact {
+  double re[lanes<R>], im[lanes<R>];
+
+  t_value<R> rounded() const {
+    t_value<R> v;
+    for (int k = 0; k < lanes<R>; ++k) v.re[k] = R(re[k]);
+    for (int k = 0; k < lanes<R>; ++k) v.im[k] = R(im[k]);
+    return v;
+  }
+  void turn(const s_exact& by) {
+    for (int k = 0; k < lanes<R>; ++k) {
+      const double x = re[k];
+      re[k] = x * by.re[k] - im[k] * by.im[k];
+      im[k] = im[k] * by.re[k] + x * by.im[k];
+    }
+  }
+};
+
 // The factors in the order of their passes: those whose squares divide n stand on both sides of the others.
 std::vector<int32_t> factors_of(int32_t n) {
   std::vector<int32_t> f;
@@ -57,13 +77,9 @@ template <class R>
 struct s_pass {
   int32_t factor;
   int32_t rest;  // length of the sequences that are left to transform afterwards
-  std::vector<R> c, s;  // cosine and sine of the angle at each place, and a few more for lanes beyond the end
+  std::vector<double> c, s;  // cosine and sine of the angle at each place, and a few more for lanes beyond the end
   std::vector<s_complex<R>> roots;  // of 1, for factors without a formula of their own
 };
-
-// The longest sequences whose angles have the precision of the numbers. Angles come from one another, so that their
-// errors grow with the length: longer ones take double precision.
-constexpr int32_t longest_plain = 4096;
 
 template <class R>
 struct s_plan {
@@ -74,9 +90,9 @@ struct s_plan {
   explicit s_plan(const s_fft_line& line);
 
 private:
-  template <class A> void make_passes(const s_fft_line& line, A turn);
-  template <class A> void make_angles(s_pass<R>& p, A half_angle);
-  template <class A> void make_roots(s_pass<R>& p, A angle);
+  // Angles come from one another, so that their errors grow with the length: all have double precision.
+  void make_angles(s_pass<R>& p, double half_angle);
+  void make_roots(s_pass<R>& p, double angle);
 };
 
 template <class R>
@@ -84,43 +100,34 @@ s_plan<R>::s_plan(const s_fft_line& line) : forward(line.forward) {
   // In single precision, too, these are the sines and cosines of the rounded angles.
   constexpr bool single = sizeof(R) == 4;
   const R sign = forward ? -1 : 1;
-  const R turn = sign * (single ? R(6.2831855f) : R(6.283185307179586));
   sin120 = sign * (single ? R(0.86602539f) : R(0.8660254037844387));
   sin72 = sign * (single ? R(0.95105654f) : R(0.9510565162951535));
   cos72 = single ? R(0.30901697f) : R(0.30901699437494745);
   cos144 = cos72 * cos72 - sin72 * sin72;
   sin144 = 2 * cos72 * sin72;
-  if (line.n <= longest_plain) make_passes(line, turn);
-  else make_passes(line, double(sign) * 6.283185307179586);
-}
 
-template <class R>
-template <class A>
-void s_plan<R>::make_passes(const s_fft_line& line, A turn) {
-  // Angles are worked out from distances in memory, whose rounding shows in the results.
-  const A distance = A(2 * line.inner);
+  const double turn = sign * 2 * M_PI;
   int32_t length = line.n;
   for (int32_t f : factors_of(line.n)) {
     s_pass<R>& p = passes.emplace_back();
     p.factor = f;
     p.rest = length / f;
-    if (p.rest > 1) make_angles(p, distance * turn * A(0.5) / A(2 * line.inner * length));
-    if (f > 5) make_roots(p, turn / A(f));
+    if (p.rest > 1) make_angles(p, turn / 2 / length);
+    if (f > 5) make_roots(p, turn / f);
     length = p.rest;
   }
 }
 
 template <class R>
-template <class A>
-void s_plan<R>::make_angles(s_pass<R>& p, A half_angle) {
-  const A sine = std::sin(half_angle);
-  const A cd = 2 * (sine * sine), sd = std::sin(2 * half_angle);
+void s_plan<R>::make_angles(s_pass<R>& p, double half_angle) {
+  const double sine = std::sin(half_angle);
+  const double cd = 2 * (sine * sine), sd = std::sin(2 * half_angle);
   p.c.resize(p.rest + lanes<R>);
   p.s.resize(p.rest + lanes<R>);
-  A c = 1, s = 0;
+  double c = 1, s = 0;
   // Each angle comes from the one before it, with a correction of the length.
   const auto advance = [&] {
-    const A x = c - (cd * c + sd * s), y = (sd * c - cd * s) + s, length = 2 - (x * x + y * y);
+    const double x = c - (cd * c + sd * s), y = (sd * c - cd * s) + s, length = 2 - (x * x + y * y);
     c = length * x;
     s = length * y;
   };
@@ -132,8 +139,8 @@ void s_plan<R>::make_angles(s_pass<R>& p, A half_angle) {
       c = 1 - cd;
       s = sd;
     }
-    p.c[i] = R(c);
-    p.s[i] = R(s);
+    p.c[i] = c;
+    p.s[i] = s;
   }
   for (int32_t i = last + 1; i < p.rest; ++i) {
     p.c[i] = -p.c[p.rest - i];
@@ -142,13 +149,12 @@ void s_plan<R>::make_angles(s_pass<R>& p, A half_angle) {
 }
 
 template <class R>
-template <class A>
-void s_plan<R>::make_roots(s_pass<R>& p, A angle) {
+void s_plan<R>::make_roots(s_pass<R>& p, double angle) {
   const int32_t k = p.factor;
-  const A c = std::cos(angle), s = std::sin(angle);
+  const double c = std::cos(angle), s = std::sin(angle);
   p.roots.resize(k + 1);
   p.roots[k] = {1, 0};
-  s_complex<A> r{1, 0};
+  s_complex<double> r{1, 0};
   for (int32_t j = 1, q = k - 1; j <= q; ++j, --q) {
     r = {r.re * c - r.im * s, r.re * s + r.im * c};
     p.roots[j] = {R(r.re), R(r.im)};
@@ -220,6 +226,7 @@ struct s_lanes {
 // The turns at place i of a pass. Where the angle is zero the values stay as they are.
 template <class R>
 struct s_turn {
+  s_exact<R> exact;
   t_value<R> angle;
   int unturned;  // lane, or -1
 
@@ -227,9 +234,10 @@ struct s_turn {
     const int64_t at = int64_t(i) * l.columns + l.column;
     unturned = at ? -1 : 0;
     for (int k = 0; k < lanes<R>; ++k) {
-      angle.re[k] = p.c[at + (l.columns > 1 ? k : 0)];
-      angle.im[k] = p.s[at + (l.columns > 1 ? k : 0)];
+      exact.re[k] = p.c[at + (l.columns > 1 ? k : 0)];
+      exact.im[k] = p.s[at + (l.columns > 1 ? k : 0)];
     }
+    angle = exact.rounded();
   }
   void operator()(const t_value<R>& by, t_value<R>& v) const {
     const t_value<R> turned = by * v;
@@ -321,9 +329,11 @@ void run_odd_pass(const s_pass<R>& p, const s_lanes<R>& l, int64_t done, int64_t
       combine_odd(p, from + done * i + q, done * rest, y + q, done, l.scratch);
     if (l.columns == 1 && !i) continue;
     const s_turn<R> turn(p, l, i);
-    t_value<R> by = turn.angle;
-    for (int32_t k = 1; k < p.factor; ++k, by = turn.angle * by)
-      for (int64_t q = 0; q < done; ++q) turn(by, y[q + done * k]);
+    s_exact<R> by = turn.exact;  // errors grow with the factor
+    for (int32_t k = 1; k < p.factor; ++k, by.turn(turn.exact)) {
+      const t_value<R> angle = by.rounded();
+      for (int64_t q = 0; q < done; ++q) turn(angle, y[q + done * k]);
+    }
   }
 }
 

@@ -13,8 +13,8 @@ struct s_fft_line {
 };
 
 // Transforms every sequence in place and multiplies the results by `scale`. Numbers in single precision are treated in
-// it throughout, but for the angles of long sequences. The steps for each value are fixed, whatever threads and vectors
-// do the work, since users see the rounding errors.
+// it throughout, but for the angles. The steps for each value are fixed, whatever threads and vectors do the work, since
+// users see the rounding errors.
 template <class R> void fft(const s_fft_line& line, std::complex<R>* data, R scale);
 
 extern template void fft(const s_fft_line&, std::complex<float>*, float);
