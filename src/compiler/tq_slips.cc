@@ -149,6 +149,7 @@ std::string c_parser::slip_in_block() {
   const int last = m_taken[0].code;
   const char* const word = c_scanner::reserved_word(next.code);
   if (next.code == tok_matmul || next.code == tok_matmul2) return a_comment;
+  if (next.code == '?') return "the manual describes the routines, and HELP, X tells what x is";
   if (next.code == tok_do && ahead(1) == tok_name && comes(',') > 0) return a_loop;
   if (next.code == tok_assign_op && !next.text.empty()) return "reserved word: " + next.text;
   if (word && ahead(1) == '=') return std::string("reserved word: ") + word;
@@ -202,6 +203,7 @@ std::string c_parser::usual_slip(int wanted) {
   if (next.code == tok_assign_op && next.opcode == op_max) return "GE compares";
   if (last == '*' && m_taken[1].code == '*') return "the power is 2^3";
   if (const std::string slip = slip_in_brackets(wanted); slip != no_slip) return slip;
+  if (last == '^' && next.code == '-') return "1e-3 is a power of ten, 2. ^ (-3) another one";
   if (binds_tighter_than_sign(last) && (next.code == '-' || next.code == '+'))
     return "a sign behind an operator needs parentheses: a * (-b)";
   if (next.code == '!') {
@@ -215,8 +217,14 @@ std::string c_parser::usual_slip(int wanted) {
   if (wants_word(wanted) && comes(wanted) < 0) return std::string(c_scanner::reserved_word(wanted)) + " is missing";
   if (next.ends_line && m_inputs.top()->kind != c_input::string) return slip_at_line_end(wanted);
   if (lacks_comma(wanted)) return "a comma or an operator is missing";
+  if (next.code == tok_name && m_taken[0].end == next.start) {
+    if (last == tok_number) return "2x is 2 * x, 0x1F is '1F'x";
+    if (last == tok_string) return "a comma or an operator is missing, or a quote in the text is not doubled";
+  }
   if (wanted == '}') return "a structure is {a: 1, b: 2}";
   if (wanted == tok_case) return "a branch is 5: x = 1, longer ones have BEGIN and END";
+  if (next.code == ',' && last == tok_number && ahead(1) == tok_number)
+    return "1.5 has a point, and an array is [1, 5]";
   if (next.code == ':' && last == tok_number && is_plain_value(ahead(1))) return "as an array, 0:9 is indgen(10)";
   return wanted != ':' && precedes_statement(last) ? slip_in_block() : no_slip;
 }
