@@ -137,11 +137,14 @@ s_visible c_device::calc_pos(const s_image& image) const {
   clip(bottom, image.ysize, m_y_size, sy, sh);
   if (!sw || !sh) return {};
   const int x = int(left + sx), y = int(bottom + sy);
-  if (image.xsize != image.nx || image.ysize != image.ny) {
-    const double fx = double(image.xsize) / image.nx, fy = double(image.ysize) / image.ny;
-    sx = int64_t(sx / fx), sw = int64_t(sw / fx);
-    sy = int64_t(sy / fy), sh = int64_t(sh / fy);
-  }
+  // All pixels of which one sees a part.
+  const auto to_pixels = [](int64_t& first, int64_t& count, int size, int n) {
+    const int64_t end = ((first + count) * n + size - 1) / size;
+    first = first * n / size;
+    count = end - first;
+  };
+  to_pixels(sx, sw, image.xsize, image.nx);
+  to_pixels(sy, sh, image.ysize, image.ny);
   return {x, y, int(sx), int(sy), int(sw), int(sh)};
 }
 

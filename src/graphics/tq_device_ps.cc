@@ -169,7 +169,9 @@ void c_device_ps::paint_box(s_rgb color, int x, int y, int width, int height) {
 
 void c_device_ps::begin_image(const s_picture& p) {
   const int bytes = p.columns * (p.is_grey ? 1 : 3);
-  put_line("gsave ");
+  const bool is_inside = p.x >= 0 && p.y >= 0 && p.x + p.width <= m_x_size && p.y + p.height <= m_y_size;
+  if (is_inside) put_line("gsave ");
+  else put_line("gsave 0 0 ", m_x_size, " ", m_y_size, " RC");  // no pixel reaches beyond the page
   put_line("/picstr ", bytes, " string def ");
   put_line(p.x, " ", p.y, " translate ", p.width, " ", p.height, " scale ", p.columns, " ", p.rows, " 8 ", "[ ",
            p.columns, " 0 0 ", p.rows, " 0 0 ]");

@@ -341,10 +341,11 @@ void c_page_device::put_image(const s_image& image) {
   const s_visible v = calc_pos(image);
   if (v.sw < 1 || v.sh < 1) return;
   if (v.sw > INT32_MAX / 3) throw c_error(err_too_many_elements);
-  const int64_t right = int64_t(image.x) + image.xsize, top = int64_t(image.y) + image.ysize;
+  const auto edge = [](int64_t pixel, int size, int n) { return int(pixel * size / n); };
+  const int left = edge(v.sx, image.xsize, image.nx), right = edge(v.sx + v.sw, image.xsize, image.nx);
+  const int bottom = edge(v.sy, image.ysize, image.ny), top = edge(v.sy + v.sh, image.ysize, image.ny);
   const bool is_grey = m_decomposed && !image.true_color;
-  begin_image({v.x, v.y, int(std::min<int64_t>(right, m_x_size) - v.x), int(std::min<int64_t>(top, m_y_size) - v.y),
-               v.sw, v.sh, is_grey});
+  begin_image({image.x + left, image.y + bottom, right - left, top - bottom, v.sw, v.sh, is_grey});
   std::vector<uint8_t> row(3 * size_t(v.sw));
   for (int i = 0; i < v.sh; ++i) {
     const int from_bottom = m_words.top_first ? v.sy + v.sh - 1 - i : v.sy + i;
