@@ -95,10 +95,11 @@ void c_device_svg::line_dev(double x0, double y0, double x1, double y1) {
 }
 
 void c_device_svg::fill_dev(const double* x, const double* y) {
-  std::string points;
-  for (const s_point& p : clip_polygon(reach, 4, x, y))
-    points += (points.empty() ? "" : " ") + std::to_string(int(p.x)) + "," + std::to_string(m_y_size - 1 - int(p.y));
-  if (!points.empty()) put_line("  <polygon points=\"", points, "\" />");
+  const std::vector<s_point> corners = clip_polygon(reach, 4, x, y);
+  if (corners.empty()) return;
+  put("  <polygon points=\"");
+  for (const s_point& p : corners) put(&p == &corners[0] ? "" : " ", p.x, ",", m_y_size - 1 - p.y);
+  put_line("\" stroke=\"none\" />");
 }
 
 // Rows of device units lie below their line.
