@@ -4,8 +4,10 @@
 #include <FL/Fl_Input.H>
 #include <FL/fl_ask.H>
 #include <FL/x.H>
+#include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "graphics/windows/tq_dialogs.h"
 #include "core/tq_clock.h"
@@ -118,12 +120,31 @@ std::string ask(const std::string& text, const std::vector<std::string>& buttons
   return places[1] ? places[1] : places[0];  // it was closed
 }
 
-// The toolkit puts the folder before a name that is typed, and the cursor before that.
+// The toolkit puts the folder before a name that is typed, and the cursor before that. The path of another folder it
+// would garble, so it sees that once it leads to a file, or with Enter.
 static void keep_cursor(Fl_Input* name) {
   static Fl_Callback* const complete = name->callback();
-  name->callback([](Fl_Widget* widget, void* chooser) {
-    complete(widget, chooser);
+  name->callback([](Fl_Widget* widget, void* data) {
     Fl_Input* const name = static_cast<Fl_Input*>(widget);
+    const std::string typed = name->value();
+    const std::filesystem::path folder = static_cast<Fl_File_Chooser*>(name->window()->user_data())->directory();
+    if (!typed.empty() && !typed.starts_with((folder / "").native())) {
+      char expanded[FL_PATH_MAX];
+      fl_filename_expand(expanded, typed.c_str());
+      const std::string file = (folder / expanded).lexically_normal();
+      const bool is_name = typed.find_first_of("/.~$") != 0;
+      const bool is_enter = Fl::event_key() == FL_Enter || Fl::event_key() == FL_KP_Enter;
+      if (!is_name && !is_enter && (access(file.c_str(), F_OK) != 0 || fl_filename_isdir(file.c_str()))) {
+        const int at = name->position();
+        name->value("");
+        complete(widget, data);  // takes OK away
+        name->value(typed.c_str());
+        name->position(at);
+        return;
+      }
+      if (file != typed) name->value(file.c_str());
+    }
+    complete(widget, data);
     if (name->position() == 0) name->position(name->size());
   });
 }
