@@ -1,5 +1,7 @@
 // Loads the library of windows and opens the display.
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -21,13 +23,22 @@ static std::string display_name() {
   return *static_cast<const std::string*>(g_session->get_sysvar_field("SLAVE", "DISPLAY"));
 }
 
+// The library of windows lies beside this one. It is opened with it, as an upgrade puts others in the place of both.
+static int open_library() {
+  Dl_info self;
+  dladdr(reinterpret_cast<void*>(&c_window_system::open), &self);
+  const std::filesystem::path path = std::filesystem::path(self.dli_fname).replace_filename("libtqwindows.so");
+  const int first = ::open(path.c_str(), O_PATH | O_CLOEXEC);
+  const int file = fcntl(first, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);  // never in the place of a closed channel
+  close(first);
+  return file;
+}
+static const int library_file = open_library();
+
 c_window_system& c_window_system::open() {
   const std::string display = display_name();
   if (!opened) {
-    Dl_info self;  // it lies beside this library
-    dladdr(reinterpret_cast<void*>(&c_window_system::open), &self);
-    const std::string path = std::filesystem::path(self.dli_fname).replace_filename("libtqwindows.so");
-    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_NODELETE);
+    void* const library = dlopen(("/proc/self/fd/" + std::to_string(library_file)).c_str(), RTLD_NOW | RTLD_NODELETE);
     if (!library) throw c_error(err_can_not_open_display, dlerror());
     using t_open = c_window_system* (*)(const std::string& display);
     opened = reinterpret_cast<t_open>(dlsym(library, "tq_open_windows"))(display);
