@@ -3,6 +3,7 @@
 #include <cmath>
 #include <vector>
 
+#include "core/tq_signal.h"
 #include "graphics/tq_plot.h"
 
 namespace tq {
@@ -116,6 +117,7 @@ void c_plot_data::contour() {
   const c_plot_window in_window = window();
   c_contour_lines lines;
   const auto draw = [&](s_point3 a, s_point3 b) {
+    check_interrupt();
     for (s_point3* p : {&a, &b}) {
       m_device->cvt_dat2nor(p->x, p->y, p->z);
       if (!at_level) p->z = m_zvalue;
