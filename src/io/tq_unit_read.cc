@@ -40,7 +40,7 @@ bool is_date(const char* at) {
 [[noreturn]] void refuse(const char* text) {
   const char* end = word_end(text);
   while (is_blank(*text)) ++text;
-  throw c_error(err_invalid_conversion, std::string(text, std::min<size_t>(end - text, 60)));
+  throw c_error(err_invalid_conversion, *text ? std::string(text, std::min<size_t>(end - text, 60)) : "a zero byte");
 }
 
 }  // namespace
@@ -55,13 +55,7 @@ void c_file_unit::read_free(T& v) {
     v.assign(text, n);
     drop_line();
   } else {
-    const int64_t n = get_read_pos(&text, non_blank);
-    // A zero byte stands for the number 0 and ends its line.
-    if (!*text) {
-      v = T();
-      adv_read_pos(n);
-      return;
-    }
+    get_read_pos(&text, non_blank);
     const char* const end = c_cvt_util::read(text, v);
     if (end == text) refuse(text);
     if ((*end == '-' || *end == '.') && is_date(text)) c_cvt_util::ms_is_cut = true;
@@ -116,16 +110,19 @@ void c_file_unit::read_field(T& v, c_format* format) {
   const bool is_enter = is_answer && !m->at && m->is_blank_rest();  // a text, too, however short
   if (item->width > left && !is_enter) throw failure(err_read_error, "end of the line");
   m->record += std::max(item->width, 0);
-  // Without a width a text takes the rest of the line, a number its word. Where there is no number the line is used up.
+  // Without a width a text takes the rest of the line, a number its word.
   int64_t n = item->width > 0 ? std::min<int64_t>(item->width, left) : left;
-  if (item->width <= 0 && item->code != s_fmt_code::fmt_a) n = std::min<int64_t>(n, word_end(text) - text);
+  if (item->width <= 0 && item->code != s_fmt_code::fmt_a) {
+    n = word_end(text) - text;
+    if (n < left && (!n || is_blank(text[n - 1]))) refuse(text);  // a zero byte
+  }
   int used = 0;
   const std::string field(text, n);
   str_to_num(field, &v, *item, &used);
   if constexpr (std::is_arithmetic_v<T>)
     if (v == T() && is_word(field)) c_cvt_util::ms_is_cut = true;
   if (is_rest) drop_line();
-  else adv_read_pos(used ? std::min<int64_t>(used, left) : left);
+  else adv_read_pos(used ? std::min<int64_t>(used, left) : n);
 }
 
 // ---- all values ----
