@@ -290,8 +290,15 @@ void c_page_device::line_dev(double x0, double y0, double x1, double y1) {
   }
   m_before_x = from_x, m_before_y = from_y;
   m_last_x = int(x1), m_last_y = int(y1);
+  if (!goes_on) m_first_x = from_x, m_first_y = from_y;
+  if (from_x == m_first_x && from_y == m_first_y) m_second_x = m_last_x, m_second_y = m_last_y;
   put(m_last_x, " ", m_last_y, m_paths ? m_words.line : m_words.lone_line);
   if (m_paths) ++m_lines;
+  // Where a thick curve closes, its first line comes again, or its first corner would lack a piece.
+  if (goes_on && m_last_x == m_first_x && m_last_y == m_first_y && m_line_thick > 1 && !m_line_style) {
+    put(m_second_x, " ", m_second_y, m_words.line);
+    m_last_x = m_last_y = -1;
+  }
 }
 
 void c_page_device::put_polygon(int n, const double* x, const double* y, const char* last_line, const char* end) {

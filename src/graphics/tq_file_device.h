@@ -145,6 +145,7 @@ private:
 
   const s_words& m_words;
   int m_before_x = 0, m_before_y = 0, m_last_x = -1, m_last_y = -1;  // the last line
+  int m_first_x = 0, m_first_y = 0, m_second_x = 0, m_second_y = 0;  // where the curve has begun
   int m_lines = 0;  // in the open path
 };
 
