@@ -125,6 +125,7 @@ private:
   double to_width(double distance) const;
   double seen_distance(const double* from, const double* to) const;
   int distinct_minor(const double* tick, const double* next) const;
+  std::vector<double> minor_ticks(double tick, double next, int minor) const;
   e_limits m_limits = of_data;
   double m_range[2] = {0, 0};  // m_min and m_max, or their decimal exponents
   s_text_beside text_beside(const std::string& text, const double* point, double height, double gap,

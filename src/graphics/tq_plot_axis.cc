@@ -564,6 +564,24 @@ int c_plot_axis::distinct_minor(const double* tick, const double* next) const {
   return n;
 }
 
+// Where small marks stand behind a tick, up to the next one. On logarithmic axes, ticks not a decade apart have them at
+// the decades, or at 2, 3, 4 and so on.
+std::vector<double> c_plot_axis::minor_ticks(double tick, double next, int minor) const {
+  std::vector<double> values;
+  if (m_log && m_minor == 9) {
+    const auto [from, to] = std::minmax({std::log10(tick), std::log10(next)});
+    if (const double decades = to - from; std::isfinite(decades) && std::abs(decades - 1) > 1e-3) {
+      for (double decade = std::floor(from); decade < to; ++decade)
+        for (int n = 1; n < 10; n += decades > 1 ? 9 : 1)
+          if (const double at = decade + std::log10(n); at > from + 1e-6 && at < to - 1e-6)
+            values.push_back(std::pow(10, at));
+      return values;
+    }
+  }
+  for (int i = 1; i <= minor; ++i) values.push_back(tick + i * (next - tick) / minor);
+  return values;
+}
+
 void c_plot_axis::draw(double a, double b, double zn) const {
   const s_place first(*this, m_min, a, b, zn), last(*this, m_max, a, b, zn);
   if (m_is_aslant && points_at_reader(first.at, last.at)) return;
@@ -582,6 +600,17 @@ void c_plot_axis::draw(double a, double b, double zn) const {
     height = std::min(keep_apart(texts, first.at), m_is_aslant ? m_label_size : label_height(texts, a, b, zn));
   }
 
+  const auto [low, high] = std::minmax({first.at[m_xyz], last.at[m_xyz]});
+  const auto small_marks = [&](double tick, double next) {
+    if (!m_mark_len) return;
+    const int minor = distinct_minor(s_place(*this, tick, a, b, zn).at, s_place(*this, next, a, b, zn).at);
+    for (const double v : minor_ticks(tick, next, minor)) {
+      const s_place place(*this, v, a, b, zn);
+      const double at = place.at[m_xyz];
+      if (at > low - 1e-4 && at < high + 1e-4) mark(place, std::copysign(0.01, m_mark_len), style);  // FLOAT limits
+    }
+  };
+
   m_device->begin_group();
   m_device->begin_path();
   draw_line(first.at, last.at, style);
@@ -589,24 +618,12 @@ void c_plot_axis::draw(double a, double b, double zn) const {
     const s_place tick(*this, m_tickv[i], a, b, zn);
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);
     if (m_label_size && texts[i] != " ") draw_label(texts[i], tick.at, height);
-    if (i == m_ticks || m_minor < 1 || !m_mark_len) continue;
-    if (m_log && m_minor == 9) {  // ticks not a decade apart have marks at the decades, or at 2, 3, 4 and so on
-      const auto [from, to] = std::minmax({std::log10(m_tickv[i]), std::log10(m_tickv[i + 1])});
-      if (const double decades = to - from; std::isfinite(decades) && std::abs(decades - 1) > 1e-3) {
-        for (double decade = std::floor(from); decade < to; ++decade)
-          for (int n = 1; n < 10; n += decades > 1 ? 9 : 1) {
-            const double v = decade + std::log10(n);
-            if (v > from + 1e-6 && v < to - 1e-6)
-              mark(s_place(*this, std::pow(10, v), a, b, zn), std::copysign(0.01, m_mark_len), style);
-          }
-        continue;
-      }
-    }
-    const int minor = distinct_minor(tick.at, s_place(*this, m_tickv[i + 1], a, b, zn).at);
-    for (int j = 1; j <= minor; ++j) {
-      const double v = m_tickv[i] + j * (m_tickv[i + 1] - m_tickv[i]) / minor;
-      mark(s_place(*this, v, a, b, zn), std::copysign(0.01, m_mark_len), style);
-    }
+    if (i < m_ticks) small_marks(m_tickv[i], m_tickv[i + 1]);
+  }
+  if (m_ticks >= 1 && !m_has_tickv) {  // small marks go on at the same distance up to the ends of the axis
+    const auto beyond = [&](double end, double next) { return m_log ? end * (end / next) : end + (end - next); };
+    small_marks(m_tickv[0], beyond(m_tickv[0], m_tickv[1]));
+    small_marks(m_tickv[m_ticks], beyond(m_tickv[m_ticks], m_tickv[m_ticks - 1]));
   }
   m_device->end_path();
   m_device->end_group();
