@@ -65,6 +65,7 @@ public:
   bool m_is_aslant = false;  // seen from the side: texts stand beside the axis and face the reader
   bool m_is_high[2] = {};    // at which end of the two other axes, in their order x, y, z, this one stands
   bool m_is_within = false;  // at the far side of the window, with its labels in there
+  double m_edge = INFINITY;  // AXIS, before a plot at its position: of the surface, up to which there is room for texts
   bool m_is_on_page = false;  // seen from the side, in one of the places of a page
   std::vector<s_box>* m_labels = nullptr;  // seen from the side: where the labels of the axes drawn so far lie
   size_t m_n_others = 0;                   // of them belong to other axes

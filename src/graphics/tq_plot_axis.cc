@@ -74,6 +74,7 @@ void c_plot_axis::store_tick(int i, double v) { m_tickv[i] = m_log ? std::pow(10
 void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int gridstyle, int log, e_limits limits,
                        double min, double max, const std::string& title) {
   m_device = device;
+  m_edge = INFINITY;
   m_is_aslant = false;
   m_is_high[0] = false;
   m_is_high[1] = axis == c_device::AXIS_Z;
@@ -506,7 +507,7 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
   double height = m_label_size;
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place here(*this, m_tickv[i], a, b, zn);
-    const double left = m_device->m_texts.left;
+    const double left = std::min(m_device->m_texts.left, m_edge);
     double room = m_device->m_texts.right - left;
     if (m_xyz != c_device::AXIS_X && m_is_high[0]) {
       room = INFINITY;  // else they would not have been turned outwards
@@ -726,25 +727,30 @@ double c_plot_data::outer_end(c_device::e_axis axis) const {
   return m_position_given && part.size > 0 ? (1 - part.start) / part.size : is_x ? texts.top : texts.right;
 }
 
-// The title of the axis that AXIS draws at a place across it. It stands at the other edge if the axis lies at the far
-// side of the window or the plot has a title of its own: at the right one, or between the window and the main title. If
-// that is too narrow, it stands below the labels, within the window.
+// The title of the axis that AXIS draws at a place across it. Before the window it stands beside the labels, if there
+// is room. Else it stands at the other edge if the axis lies at the far side of the window or the plot has a title of its
+// own: at the right one, or between the main title and the window or an axis above that. If that is too narrow, it stands
+// below the labels.
 double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_far) const {
   const auto& texts = m_device->m_texts;
-  const bool is_x = a.m_xyz == c_device::AXIS_X, is_other = is_far || !m_axis[a.m_xyz].m_title.empty();
-  const double height = 0.02 * texts.y, width = height / m_device->normal_shape();
-  const double inside = std::max(0.02, 0.6 * (is_x ? height : width));
-  if (!is_x && !is_other) return texts.left + inside;
-  if (!is_x && a.m_is_high[0]) return at + a.m_title_distance + 0.5 * a.m_title_size * width;
-  if (!is_x) {
-    const double window = m_device->m_window[c_device::AXIS_X][1];
-    return std::min(std::max(texts.right - inside, window + width), texts.right - 0.8 * width);
+  const bool is_x = a.m_xyz == c_device::AXIS_X, is_outside = a.m_is_high[0];
+  const auto& [low, high] = m_device->m_window[is_x ? c_device::AXIS_Y : c_device::AXIS_X];
+  const double size = 0.02 * texts.y / (is_x ? 1 : m_device->normal_shape());  // of usual letters
+  const double inside = std::max(0.02, 0.6 * size), first = is_x ? texts.bottom : texts.left;
+  const double labels = a.labels_end();
+  if (at < low - 1e-3) {
+    const double beside = at - labels - (is_x ? size : 0.5 * size + a.title_gap());
+    const double least = std::min(first, a.m_edge) + (is_x ? 0.85 : 0.6) * size;  // g and brackets reach below the line
+    if (beside + c_plot_axis::outer_length(a.m_mark_len) > least) return std::max(beside, least);  // marks may turn
   }
-  if (!is_other) return texts.bottom + inside;
-  if (m_title.empty() && !a.m_is_high[0]) return texts.top - inside;
-  const double window = m_device->m_window[c_device::AXIS_Y][1], labels = a.label_gap() + a.m_label_size;
-  const double start = a.m_is_high[0] ? at + labels : window, end = outer_end(c_device::AXIS_X);
-  return end - start > 1.4 * height ? (start + end) / 2 : window - labels - 0.8 * height;
+  if (!is_far && m_axis[a.m_xyz].m_title.empty()) return first + inside;
+  if (!is_x && is_outside) return at + a.m_title_distance + 0.5 * a.m_title_size * size;
+  if (!is_x) return std::min(std::max(texts.right - inside, high + size), texts.right - 0.8 * size);
+  if (m_title.empty() && !is_outside) return texts.top - inside;
+  const double end = outer_end(c_device::AXIS_X), line = at < end ? std::max(at, high) : high;
+  const double start = is_outside ? at + labels : line;
+  if (end - start <= 1.4 * size) return line - labels - 0.8 * size;
+  return std::min((start + end) / 2, start + 1.2 * a.m_title_size * size);
 }
 
 // Where the axis crosses another one. Without a position that is at 0, or at an edge of the window where 0 doesn't lie
@@ -777,6 +783,8 @@ static double place_texts(const c_plot_data& plot, c_plot_axis& a, double at) {
     if (!a.m_is_high[0] && !is_beside_title) a.m_mark_len = -a.m_mark_len;
   }
   a.m_is_within = is_far && !a.m_is_high[0];
+  const s_page_part& part = is_x ? device.m_region.up : device.m_region.across;
+  if (plot.m_position_given && part.size > 0 && at < low - 1e-3) a.m_edge = -part.start / part.size;
   const double edge = plot.extra_title_edge(a, at, is_far);
   if (!has_title) return edge;
   const double height = device.m_texts.y / (is_x ? 1 : device.normal_shape());
