@@ -483,23 +483,38 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     const bool may_move = stands_level && a.width > 0;
     return may_move ? std::min(room, room_at_edges(left[0], right[0], a.x, a.width, b.x, b.width)) : room;
   };
-  const auto room_for = [&](int every) {
+  const double unit = (m_device->m_region_set ? std::abs(m_device->m_region.up.size) : 1) * m_device->m_y_size;
+  const double least = std::min(m_device->m_legible, m_label_size * unit);
+  // Two names that the program has put much closer together than the others lie on each other, but make none smaller.
+  const auto distance = [](const s_label& a, const s_label& b) { return std::hypot(a.x - b.x, a.y - b.y); };
+  const double close = is_named ? distance(labels.front(), labels.back()) / (3. * labels.size()) : 0;
+  const auto room_of = [&](const std::vector<s_label>& labels) {
     double room = INFINITY;
-    const s_label* last = nullptr;
-    for (const s_label& label : labels) {
-      if (label.tick % every) continue;
-      if (last) room = std::min(room, room_between(*last, label));
-      last = &label;
+    for (size_t i = 1; i < labels.size(); ++i) {
+      const double here = room_between(labels[i - 1], labels[i]);
+      if (here >= least || distance(labels[i - 1], labels[i]) > close) room = std::min(room, here);
     }
     return room;
   };
-  const double unit = (m_device->m_region_set ? std::abs(m_device->m_region.up.size) : 1) * m_device->m_y_size;
-  const double least = std::min(m_device->m_legible, m_label_size * unit);
-  int every = 1;
-  while (!is_named && every <= m_ticks && room_for(every) < least) ++every;
-  for (int i = 0; i <= m_ticks; ++i)
-    if (i % every) texts[i] = " ";
-  return room_for(every) / unit;
+  const auto is_even = [&] {  // then so are the labels that stay
+    for (size_t i = 2; i < labels.size(); ++i)
+      if (std::abs(distance(labels[i - 1], labels[i]) / distance(labels[0], labels[1]) - 1) > 0.1) return false;
+    return true;
+  };
+  std::vector<s_label> kept = labels;
+  if (m_has_tickv && !is_named && !is_even()) {  // only those make way that stand too close to the one before
+    kept.clear();
+    for (const s_label& label : labels)
+      if (kept.empty() || room_between(kept.back(), label) >= least) kept.push_back(label);
+  }
+  for (int every = 2; !is_named && room_of(kept) < least; ++every) {
+    kept = labels;
+    std::erase_if(kept, [&](const s_label& label) { return label.tick % every; });
+  }
+  std::vector<std::string> all(texts.size(), " ");
+  all.swap(texts);
+  for (const s_label& label : kept) texts[label.tick] = all[label.tick];
+  return room_of(kept) / unit;
 }
 
 // All labels of an axis have one size, in which each has its room: between its neighbours, or up to the title.
