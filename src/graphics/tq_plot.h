@@ -87,6 +87,7 @@ public:
   void place_title(double room);  // finds that distance, in the room beside the axis
   double label_gap() const;
   double title_gap() const;
+  double label_width() const;  // of the widest one, in its heights
   double title_reach() const;
   // Marks point into the plot, also those of the axis opposite. The title keeps its distance from what is drawn last.
   double mark_inwards() const { return m_is_high[0] ? -m_ticklen : m_ticklen; }

@@ -393,19 +393,22 @@ void c_plot_axis::place_title(double room) {
   m_mark_len = m_ticklen;
   m_title_distance = label_gap() + 0.025 * m_charsize;
   if (m_xyz == c_device::AXIS_X) return;
-  double width = 0;
-  if (!(m_style & hidden))
-    for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  const double width = label_width();
   const double shape = m_device->normal_shape(), least = to_width(0.07 * m_charsize);
   const double wanted = 0.015 * m_charsize * width / shape + label_gap() + title_gap();
   m_title_distance = std::clamp(wanted, least, std::max(least, room - m_charsize * title_reach()));
 }
 
+double c_plot_axis::label_width() const {
+  double width = 0;
+  if (!(m_style & hidden))
+    for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
+  return width;
+}
+
 double c_plot_axis::labels_end() const {
   if (m_xyz == c_device::AXIS_X) return label_gap() + m_label_size;
-  double width = 1;
-  for (const std::string& text : labels()) width = std::max(width, c_device::text_width(text));
-  return label_gap() + m_label_size * width / m_device->normal_shape();
+  return label_gap() + m_label_size * std::max(label_width(), 1.) / m_device->normal_shape();
 }
 
 void c_plot_axis::turn_outwards(double at, double end) {

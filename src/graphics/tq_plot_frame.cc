@@ -92,17 +92,22 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   device.m_texts = {across * x, up * y, -m.left * more_x, -m.bottom * more_y, 1 + m.right * more_x, 1 + m.top * more_y};
 }
 
-// Larger letters take wider margins. A plot that stands at its position has them outside, as far as the surface goes.
+// Larger letters take wider margins. A plot that stands at its position has them outside, as far as the surface goes,
+// and so it has long names of the y axis, in letters up to the usual size: another plot may stand there.
 static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   const s_margins usual = m;
   m.grow(plot);
-  if (!plot.m_position_given) return;
+  if (!plot.m_position_given || plot.m_t.is_turned()) return;
   const auto& [across, up] = plot.m_device->m_region;
   const auto move_out = [](double& edge, double distance, const s_page_part& part) {
     if (part.size > 0) edge = std::min(edge, std::max(edge - distance, -part.start / part.size));
   };
   auto& texts = plot.m_device->m_texts;
-  move_out(texts.left, m.left - usual.left, across);
+  const c_plot_axis& y = plot.m_axis[c_device::AXIS_Y];
+  const double gap = 0.02, title = y.m_title.empty() ? 0 : gap + y.title_reach();
+  const double width = std::min(y.m_charsize, 1.) * 0.015 * y.label_width() / plot.m_device->normal_shape();
+  const double names = c_plot_axis::outer_length(y.m_ticklen) + texts.y * (y.m_charsize * (gap + title) + width);
+  move_out(texts.left, std::max(m.left - usual.left, names - (usual.left - texts.left)), across);
   move_out(texts.bottom, m.bottom - usual.bottom, up);
   if (!plot.m_title.empty() && up.size > 0)
     texts.top = std::max(texts.top, std::min(texts.top + m.top - usual.top, (1 - up.start) / up.size));
