@@ -79,8 +79,8 @@ public:
   void save_range(bool is_plots) const;  // into CRANGE of !X, !Y or !Z, as that of the plot or only of this axis
   void get_ticks(c_data* out) const;  // a DOUBLE vector of the tick values, or nothing
   // The axis, or its grid lines from a to b, at a position given by the two other coordinates in their order x, y, z.
-  // A zn from 0 on replaces the normal z.
-  void draw(double a, double b, double zn) const;
+  // A zn from 0 on replaces the normal z. Returns where the labels begin, in normal coordinates; infinity: nowhere.
+  double draw(double a, double b, double zn) const;
   void grid(double a, double b, double c, double zn) const;
   double m_title_distance = 0;  // to a title below or left of the axis; 0: there is none
   double m_title_size = 1;      // AXIS: of its letters
@@ -93,6 +93,7 @@ public:
   double mark_inwards() const { return m_is_high[0] ? -m_ticklen : m_ticklen; }
   bool has_opposite() const { return m_xyz != c_device::AXIS_Z && !(m_style & (hidden | no_box)); }
   double labels_end() const;  // how far the labels reach from the axis
+  double m_lowest = -INFINITY;  // where the labels of a y axis end, in normal coordinates
   // Puts the labels on the other side of the axis, if there is room for them and the title from `at` to `end`.
   void turn_outwards(double at, double end);
   static double outer_length(double mark) { return mark < 0 && mark > -1 ? -mark : 0; }  // of marks that point outwards
@@ -137,7 +138,7 @@ private:
   };
   s_reach label_reach() const;  // between which normal coordinates along the axis the labels lie
   double keep_apart(std::vector<std::string>& texts, const double* point) const;
-  void draw_label(const std::string& text, const double* tick, double height) const;
+  double draw_label(const std::string& text, const double* tick, double height) const;
   double label_height(const std::vector<std::string>& texts, double a, double b, double zn) const;
   void draw_line(const double* from, const double* to, int style) const;
 };

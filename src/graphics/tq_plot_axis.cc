@@ -79,6 +79,7 @@ void c_plot_axis::init(c_device* device, c_device::e_axis axis, int style, int g
   m_is_high[0] = false;
   m_is_high[1] = axis == c_device::AXIS_Z;
   m_is_within = false;
+  m_lowest = -INFINITY;
   m_title_distance = 0;
   m_title_size = 1;
   m_xyz = axis;
@@ -441,7 +442,7 @@ c_plot_axis::s_reach c_plot_axis::label_reach() const {
   const double marks = is_x ? 0.018 : 0.012;  // different, so that those of two axes don't meet in the corner
   const double* const window = m_device->m_window[m_xyz];
   if (m_is_within) return {window[0] + marks, window[1] - marks};
-  if (!is_x) return {-INFINITY, INFINITY};
+  if (!is_x) return {m_lowest, INFINITY};
   return {m_device->m_texts.left, m_device->m_texts.right};
 }
 
@@ -540,7 +541,8 @@ double c_plot_axis::label_height(const std::vector<std::string>& texts, double a
   return height;
 }
 
-void c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
+// Returns where the label begins, in normal coordinates, or infinity for one that faces the reader.
+double c_plot_axis::draw_label(const std::string& text, const double* tick, double height) const {
   if (m_is_aslant) {
     s_text_beside t = text_beside(text, tick, height, label_gap(), 0);
     keep_on_page(t);
@@ -551,7 +553,8 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
       if (!is_free) t.x = t.x < t.axis_x ? other.x0 - half : other.x1 + half;
     }
     if (m_labels) m_labels->push_back({t.x - t.width / 2, t.y - up, t.x + t.width / 2, t.y + up});
-    return draw_beside(t);
+    draw_beside(t);
+    return INFINITY;
   }
   double at[] = {tick[0], tick[1], tick[2]};
   const bool is_x = m_xyz == c_device::AXIS_X, is_upright = m_xyz == c_device::AXIS_Z;
@@ -562,6 +565,7 @@ void c_plot_axis::draw_label(const std::string& text, const double* tick, double
   if (reach.low + half < reach.high - half) at[m_xyz] = std::clamp(at[m_xyz], reach.low + half, reach.high - half);
   m_device->draw_string(c_device::COORD_NORMAL, is_upright ? c_device::PLANE_XZ : c_device::PLANE_XY, text, at[0],
                         at[1], at[2], 0, height, alignment, 0);
+  return at[m_xyz] - half;
 }
 
 // The distance of two points of the axis as it is seen, in heights of the smallest letters that one can read.
@@ -601,9 +605,9 @@ std::vector<double> c_plot_axis::minor_ticks(double tick, double next, int minor
   return values;
 }
 
-void c_plot_axis::draw(double a, double b, double zn) const {
+double c_plot_axis::draw(double a, double b, double zn) const {
   const s_place first(*this, m_min, a, b, zn), last(*this, m_max, a, b, zn);
-  if (m_is_aslant && points_at_reader(first.at, last.at)) return;
+  if (m_is_aslant && points_at_reader(first.at, last.at)) return INFINITY;
   const int across = m_xyz == c_device::AXIS_X ? 1 : 0;
   const bool has_marks = m_mark_len != 0 && std::abs(m_mark_len) < 1;
   const int style = m_device->m_line_style;
@@ -613,7 +617,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
     draw_line(from.at, to, mark_style);
   };
   std::vector<std::string> texts;
-  double height = 0;
+  double height = 0, labels_begin = INFINITY;
   if (m_label_size) {
     texts = labels();
     height = std::min(keep_apart(texts, first.at), m_is_aslant ? m_label_size : label_height(texts, a, b, zn));
@@ -636,7 +640,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
   for (int i = 0; i <= m_ticks; ++i) {
     const s_place tick(*this, m_tickv[i], a, b, zn);
     if (has_marks) mark(tick, m_mark_len, m_gridstyle);
-    if (m_label_size && texts[i] != " ") draw_label(texts[i], tick.at, height);
+    if (m_label_size && texts[i] != " ") labels_begin = std::min(labels_begin, draw_label(texts[i], tick.at, height));
     if (i < m_ticks) small_marks(m_tickv[i], m_tickv[i + 1]);
   }
   if (m_ticks >= 1 && !m_has_tickv) {  // small marks go on at the same distance up to the ends of the axis
@@ -646,6 +650,7 @@ void c_plot_axis::draw(double a, double b, double zn) const {
   }
   m_device->end_path();
   m_device->end_group();
+  return labels_begin;
 }
 
 void c_plot_axis::grid(double a, double b, double c, double zn) const {

@@ -217,7 +217,13 @@ void c_plot_data::draw_axis(c_device::e_axis axis) {
   a.m_mark_len = a.mark_inwards();
   a.m_label_size = 0.015 * a.m_charsize;
   if (a.m_ticklen == 1) a.grid(ends[0], ends[1], is_z ? back : beside, zn);
-  a.draw(ends[a.m_is_high[0]], beside, zn);
+  const double labels = a.draw(ends[a.m_is_high[0]], beside, zn);
+  if (axis == c_device::AXIS_X) {  // whose first label may reach below those of the y axis
+    c_plot_axis& y = m_axis[c_device::AXIS_Y];
+    y.m_mark_len = y.mark_inwards();
+    if (labels < m_device->m_window[axis][0] - y.label_gap())
+      y.m_lowest = m_device->m_window[c_device::AXIS_Y][0] - a.label_gap() + 0.5 * a.m_label_size;
+  }
   if (!a.has_opposite()) return;
   a.m_mark_len = -a.mark_inwards();
   a.m_label_size = 0;
