@@ -91,6 +91,7 @@ public:
   std::string m_filename;            // of the next output file
   int m_x_size = 640, m_y_size = 512;  // the surface in device units
   double m_legible = 6;  // height of the smallest capitals that one can read
+  static constexpr double least_rows = 7;  // that capitals have on a screen: in fewer, e looks like 8
   double m_margin_part = 1;  // of the characters that !D tells, in which the margins of plots are counted
   // How large the last plot's texts and their distances are in its normal coordinates, across and up, and the edges of
   // the place that they may take there.

@@ -1,8 +1,10 @@
 // Text in strokes: reads the font, and writes with it on any device that can draw lines.
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -92,6 +94,93 @@ const c_stroke_font& stroke_font() {
   return font;
 }
 
+using t_point = std::complex<double>;  // so that a product turns it
+
+// A text for screens, whose letters keep to whole pixels: a digit looks the same everywhere, and there is a gap to the
+// next. The pixels count from the left end of the baseline.
+class c_pixel_text {
+public:
+  double width = 0, height;  // the height is that of capitals
+
+  // Takes how many pixels a font unit has.
+  c_pixel_text(const c_stroke_font& font, const std::vector<const s_glyph*>& glyphs, double size)
+      : height(std::max(std::round(font.ascent * size), c_device::least_rows)),
+        m_ascent(font.ascent),
+        m_size(size) {
+    const double gap = whole(font.spacing * size, 2);
+    width = -gap;
+    for (const s_glyph* g : glyphs) {
+      // Else w becomes v, e becomes t, ² becomes ³, and a bracket a line.
+      const bool is_raised_digit = g->advance == 30;
+      const int least = g->advance > 75 ? 4 : g->advance > 45 || is_raised_digit ? 2 : g->advance > 8;
+      const double letter = whole((g->advance + font.spacing) * size - gap, least);
+      width += gap;
+      add_letter(*g, letter);
+      width += letter;
+    }
+  }
+
+  // `right` leads from a pixel to the next one of the line.
+  void draw(c_device& device, t_point start, t_point right) const {
+    const t_point first(std::floor(start.real()), std::floor(start.imag()));
+    const t_point step(std::round(right.real()), std::round(right.imag()));
+    for (const auto& [from, to] : m_lines) {
+      const t_point a = first + step * from, b = first + step * to;
+      device.line_dev(a.real(), a.imag(), b.real(), b.imag());
+    }
+  }
+
+private:
+  // Mostly rounded down, or texts would become longer than their room.
+  static double whole(double pixels, double least) { return std::max(std::floor(pixels + 0.15), least); }
+  double row(int y) const { return std::floor(y * height / m_ascent + 0.499); }
+
+  void add_letter(const s_glyph& g, double letter) {
+    const s_stroke_point* const end = g.points + g.n_points;
+    int top = g.n_points ? g.points->y : 0;  // of the letter without its accents
+    for (const s_stroke_point *first = g.points, *next; first < end; first = next) {
+      next = std::find_if(first + 1, end, [](const s_stroke_point& p) { return !p.pen; });
+      const auto [low, high] = std::minmax_element(first, next, [](const auto& a, const auto& b) { return a.y < b.y; });
+      // Between a small letter and its accent or dot, a row stays free. Above capitals there may be no room.
+      const bool is_accent = low->y > top;
+      const double lift = is_accent && top < m_ascent ? std::max(row(top) + 2 - row(low->y), 0.) : 0;
+      if (!is_accent) top = std::max<int>(top, high->y);
+
+      std::vector<t_point> stroke;
+      for (const s_stroke_point* p = first; p < next; ++p) {
+        const int within = std::clamp<int>(p->x, 0, g.advance);  // accents reach beyond narrow letters
+        const double x = within * letter / g.advance + (p->x - within) * m_size;
+        // Brackets end below the row that they reach only a part of: titles have no more room above.
+        const double y = is_accent || p->y <= m_ascent ? row(p->y) + lift : std::floor(p->y * height / m_ascent);
+        stroke.emplace_back(width + std::floor(x + 0.499), y);
+      }
+      add_stroke(stroke, high->y - low->y <= 8);
+    }
+  }
+
+  // Round strokes go aslant from pixel to pixel: those in the corners would make them lumps.
+  void add_stroke(const std::vector<t_point>& stroke, bool is_dot) {
+    t_point from = stroke[0];
+    for (size_t i = 1; i < stroke.size(); ++i) {
+      const bool is_corner = !is_dot && i + 1 < stroke.size() && std::norm(stroke[i + 1] - from) == 2;
+      if (is_corner) continue;
+      m_lines.emplace_back(from, stroke[i]);
+      from = stroke[i];
+    }
+  }
+
+  const int m_ascent;
+  const double m_size;
+  std::vector<std::pair<t_point, t_point>> m_lines;
+};
+
+// How many pixels a unit covers on a line that runs along their rows or columns, with letters that neither lean nor are
+// stretched; 0 on others.
+double pixels_along(t_point right, t_point up) {
+  const double length = std::abs(right), aside = std::min(std::abs(right.real()), std::abs(right.imag()));
+  return aside < 1e-6 * length && std::abs(up - right * t_point(0, 1)) < 0.1 * length ? length : 0;
+}
+
 // Where the text lies along the baseline and above it, in parts of its width, and as a choice of heights.
 enum e_level { baseline, at_bottom, at_middle, at_top };
 struct s_alignment {
@@ -148,29 +237,46 @@ double c_device::draw_string(e_coord coord, e_plane plane, const std::string& te
   const double size = std::min(by_width, by_height);  // of a font unit
   if (!std::isfinite(size)) return 0;
 
+  // From the line of the text to the surface.
+  const auto place = [&](double u, double v) {
+    const double up = s * u + c * v;
+    double px = x + (c * u - s * v) / shape, py = plane == PLANE_XY ? y + up : y, pz = plane == PLANE_XY ? z : z + up;
+    if (coord == COORD_NORMAL) cvt_nor2rot(px, py, pz);
+    if (coord != COORD_DEVICE) cvt_rot2dev(px, py);
+    return t_point(px, py);
+  };
+  // On a screen, a text that runs along the pixels keeps to them, if one can read it. Small bold letters would fill up.
+  const t_point right = place(1, 0) - place(0, 0), up = place(0, 1) - place(0, 0);
+  const double pixels = m_kind != file && alignment >= 0 ? pixels_along(right, up) : 0;  // in a unit
+  std::optional<c_pixel_text> on_screen;
+  if (font.ascent * size * pixels > (m_line_thick >= 2 ? 13 : 5)) on_screen.emplace(font, glyphs, size * pixels);
+  const double wide = on_screen ? on_screen->width / pixels : width * size;
+  const double tall = on_screen ? on_screen->height / font.ascent / pixels : size;  // a font unit
+
   const s_alignment align = alignment_of(std::abs(alignment));
-  const double heights[] = {0, bottom * size, (bottom - top) * size / 2, -top * size};
+  const double heights[] = {0, bottom * tall, (bottom - top) * tall / 2, -top * tall};
   const double dy = heights[align.level];
-  double dx = -align.left * width * size;
+  double dx = -align.left * wide;
   begin_group();
   begin_path();
   begin_path();  // strokes have their corners joined
-  for (const s_glyph* g : glyphs) {
-    double last_x = 0, last_y = 0;
-    for (const s_stroke_point* p = g->points; p < g->points + g->n_points; ++p) {
-      const double u = p->x * size + dx, v = p->y * size + dy, up = s * u + c * v;
-      double px = x + (c * u - s * v) / shape, py = plane == PLANE_XY ? y + up : y, pz = plane == PLANE_XY ? z : z + up;
-      if (coord == COORD_NORMAL) cvt_nor2rot(px, py, pz);
-      if (coord != COORD_DEVICE) cvt_rot2dev(px, py);
-      if (p->pen) line_dev(last_x, last_y, px, py);
-      last_x = px, last_y = py;
+  if (on_screen) {
+    on_screen->draw(*this, place(dx, dy), right / pixels);
+  } else {
+    for (const s_glyph* g : glyphs) {
+      t_point last;
+      for (const s_stroke_point* p = g->points; p < g->points + g->n_points; ++p) {
+        const t_point to = place(p->x * size + dx, p->y * size + dy);
+        if (p->pen) line_dev(last.real(), last.imag(), to.real(), to.imag());
+        last = to;
+      }
+      dx += (g->advance + font.spacing) * size;
     }
-    dx += (g->advance + font.spacing) * size;
   }
   end_path();
   end_path();
   end_group();
-  return width * size / (coord == COORD_DEVICE ? m_x_size : shape);
+  return wide / (coord == COORD_DEVICE ? m_x_size : shape);
 }
 
 }  // namespace tq

@@ -458,13 +458,28 @@ static double room_at_edges(double left, double right, double x0, double width0,
                    (right - left) / (width0 + width1 + label_distance)});
 }
 
+namespace {
+
+// The label of a tick: its place in device units, and its width in heights.
+struct s_label {
+  int tick;
+  double x, y, width;
+};
+
+double distance(const s_label& a, const s_label& b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
+bool are_even(const std::vector<s_label>& labels) {
+  for (size_t i = 2; i < labels.size(); ++i)
+    if (std::abs(distance(labels[i - 1], labels[i]) / distance(labels[0], labels[1]) - 1) > 0.1) return false;
+  return true;
+}
+
+}  // namespace
+
 // The height in which labels don't touch their neighbours. If one couldn't read that, only some of them stay, but for
 // names that the program has given. Takes a point of the axis.
 double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* point) const {
-  struct s_label {
-    int tick;
-    double x, y, width;  // in device units, the width in heights
-  };
+  const bool is_screen = m_device->m_kind != c_device::file;
   std::vector<s_label> labels;
   bool is_named = false;
   for (int i = 0; i <= m_ticks; ++i) {
@@ -473,7 +488,13 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     double at[] = {point[0], point[1], point[2]};
     at[m_xyz] = m_tickv[i];
     m_device->m_scale[m_xyz].cvt_dat2nor(at[m_xyz]);
-    m_device->cvt_nor2dev(at[0], at[1], at[2]);
+    if (m_is_aslant && is_screen) {  // large letters stand much nearer to each other than their ticks
+      const s_text_beside t = text_beside(texts[i], at, m_label_size, label_gap(), 0);
+      at[0] = t.x * m_device->m_y_size;
+      at[1] = t.y * m_device->m_y_size;
+    } else {
+      m_device->cvt_nor2dev(at[0], at[1], at[2]);
+    }
     labels.push_back({i, at[0], at[1], c_device::text_width(texts[i])});
   }
   const bool stands_level = m_xyz == c_device::AXIS_X && !m_is_aslant;
@@ -488,9 +509,9 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     return may_move ? std::min(room, room_at_edges(left[0], right[0], a.x, a.width, b.x, b.width)) : room;
   };
   const double unit = (m_device->m_region_set ? std::abs(m_device->m_region.up.size) : 1) * m_device->m_y_size;
-  const double least = std::min(m_device->m_legible, m_label_size * unit);
+  double least = std::min(m_device->m_legible, m_label_size * unit);
+  if (!stands_level && is_screen) least = std::max(least, c_device::least_rows);
   // Two names that the program has put much closer together than the others lie on each other, but make none smaller.
-  const auto distance = [](const s_label& a, const s_label& b) { return std::hypot(a.x - b.x, a.y - b.y); };
   const double close = is_named ? distance(labels.front(), labels.back()) / (3. * labels.size()) : 0;
   const auto room_of = [&](const std::vector<s_label>& labels) {
     double room = INFINITY;
@@ -500,13 +521,8 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
     }
     return room;
   };
-  const auto is_even = [&] {  // then so are the labels that stay
-    for (size_t i = 2; i < labels.size(); ++i)
-      if (std::abs(distance(labels[i - 1], labels[i]) / distance(labels[0], labels[1]) - 1) > 0.1) return false;
-    return true;
-  };
   std::vector<s_label> kept = labels;
-  if (m_has_tickv && !is_named && !is_even()) {  // only those make way that stand too close to the one before
+  if (m_has_tickv && !is_named && !are_even(labels)) {  // only those make way that stand too close to the one before
     kept.clear();
     for (const s_label& label : labels)
       if (kept.empty() || room_between(kept.back(), label) >= least) kept.push_back(label);
@@ -766,7 +782,8 @@ double c_plot_data::extra_title_edge(const c_plot_axis& a, double at, bool is_fa
     const double least = std::min(first, a.m_edge) + (is_x ? 0.85 : 0.6) * size;  // g and brackets reach below the line
     if (beside + c_plot_axis::outer_length(a.m_mark_len) > least) return std::max(beside, least);  // marks may turn
   }
-  if (!is_far && m_axis[a.m_xyz].m_title.empty()) return first + inside;
+  const double above = is_x ? std::max(inside, 0.75 * size) : inside;  // the edge, with brackets and g
+  if (!is_far && m_axis[a.m_xyz].m_title.empty()) return first + above;
   if (!is_x && is_outside) return at + a.m_title_distance + 0.5 * a.m_title_size * size;
   if (!is_x) return std::min(std::max(texts.right - inside, high + size), texts.right - 0.8 * size);
   if (m_title.empty() && !is_outside) return texts.top - inside;

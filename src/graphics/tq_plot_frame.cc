@@ -81,9 +81,12 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
   const double across = std::min(1., 102 * m.char_width), up = std::min(1., 60 * m.char_height);
   s_region whole;
   auto& [across_part, up_part] = device.m_region_set ? device.m_region : whole;
-  // How much larger than theirs the smallest letters are that one can read, by width and height of the surface.
-  const double least_width = device.m_legible / (0.01255 * across * device.m_x_size);
-  const double least_height = device.m_legible / (0.015 * up * device.m_y_size);
+  // How much larger than theirs the smallest letters are that one can read, by width and height of the surface. Pixels
+  // spoil small ones: on a screen they are as large as in a single plot of the usual size. Beside a position they would
+  // reach into the next plot.
+  const double least = device.m_legible * (device.m_kind == c_device::file || is_position ? 1 : 1.27);
+  const double least_width = least / (0.01255 * across * device.m_x_size);
+  const double least_height = least / (0.015 * up * device.m_y_size);
   const double x_room = std::min(1., common_character[0] / m.char_width);
   const double y_room = std::min(1., common_character[1] / m.char_height);
   const double x = keep_legible(across_part, m.left, m.right, least_width, x_room, is_position);
