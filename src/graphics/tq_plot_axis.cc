@@ -513,11 +513,11 @@ double c_plot_axis::keep_apart(std::vector<std::string>& texts, const double* po
   if (!stands_level && is_screen) least = std::max(least, c_device::least_rows);
   // Two names that the program has put much closer together than the others lie on each other, but make none smaller.
   const double close = is_named ? distance(labels.front(), labels.back()) / (3. * labels.size()) : 0;
-  const auto room_of = [&](const std::vector<s_label>& labels) {
+  const auto room_of = [&](const std::vector<s_label>& some) {
     double room = INFINITY;
-    for (size_t i = 1; i < labels.size(); ++i) {
-      const double here = room_between(labels[i - 1], labels[i]);
-      if (here >= least || distance(labels[i - 1], labels[i]) > close) room = std::min(room, here);
+    for (size_t i = 1; i < some.size(); ++i) {
+      const double here = room_between(some[i - 1], some[i]);
+      if (here >= least || distance(some[i - 1], some[i]) > close) room = std::min(room, here);
     }
     return room;
   };
