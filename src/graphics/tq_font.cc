@@ -10,6 +10,7 @@
 
 #include "core/tq_util.h"
 #include "graphics/tq_device.h"
+#include "graphics/tq_plot.h"
 #include "session/tq_session.h"
 
 namespace tq {
@@ -245,11 +246,14 @@ double c_device::draw_string(e_coord coord, e_plane plane, const std::string& te
     if (coord != COORD_DEVICE) cvt_rot2dev(px, py);
     return t_point(px, py);
   };
-  // On a screen, a text that runs along the pixels keeps to them, if one can read it. Small bold letters would fill up.
+  // On a screen, a text that runs along the pixels keeps to them, if one can read it. Small bold letters would fill up,
+  // and the next panel would erase the end of a title that becomes too long. Beside a position nothing does.
   const t_point right = place(1, 0) - place(0, 0), up = place(0, 1) - place(0, 0);
   const double pixels = m_kind != file && alignment >= 0 ? pixels_along(right, up) : 0;  // in a unit
   std::optional<c_pixel_text> on_screen;
   if (font.ascent * size * pixels > (m_line_thick >= 2 ? 13 : 5)) on_screen.emplace(font, glyphs, size * pixels);
+  const bool is_title_of_panel = box_width > 0 && !angle && !plot().m_position_given;
+  if (on_screen && is_title_of_panel && on_screen->width > 1.01 * box_width * pixels) on_screen.reset();
   const double wide = on_screen ? on_screen->width / pixels : width * size;
   const double tall = on_screen ? on_screen->height / font.ascent / pixels : size;  // a font unit
 
