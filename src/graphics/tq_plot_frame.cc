@@ -96,7 +96,8 @@ static void place_texts(c_device& device, const s_margins& m, bool is_position) 
 }
 
 // Larger letters take wider margins. A plot that stands at its position has them outside, as far as the surface goes,
-// and so it has long names of the y axis, in letters up to the usual size: another plot may stand there.
+// and so it has marks that point outwards, and long names of the y axis, in letters up to the usual size: another plot
+// may stand there.
 static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
   const s_margins usual = m;
   m.grow(plot);
@@ -106,12 +107,13 @@ static void make_room_for_letters(const c_plot_data& plot, s_margins& m) {
     if (part.size > 0) edge = std::min(edge, std::max(edge - distance, -part.start / part.size));
   };
   auto& texts = plot.m_device->m_texts;
-  const c_plot_axis& y = plot.m_axis[c_device::AXIS_Y];
+  const c_plot_axis &x = plot.m_axis[c_device::AXIS_X], &y = plot.m_axis[c_device::AXIS_Y];
   const double gap = 0.02, title = y.m_title.empty() ? 0 : gap + y.title_reach();
   const double width = std::min(y.m_charsize, 1.) * 0.015 * y.label_width() / plot.m_device->normal_shape();
   const double names = c_plot_axis::outer_length(y.m_ticklen) + texts.y * (y.m_charsize * (gap + title) + width);
   move_out(texts.left, std::max(m.left - usual.left, names - (usual.left - texts.left)), across);
-  move_out(texts.bottom, m.bottom - usual.bottom, up);
+  const double marks = x.m_title.empty() ? 0 : c_plot_axis::outer_length(x.m_ticklen);  // else labels keep their size
+  move_out(texts.bottom, std::max(m.bottom - usual.bottom, marks), up);
   if (!plot.m_title.empty() && up.size > 0)
     texts.top = std::max(texts.top, std::min(texts.top + m.top - usual.top, (1 - up.start) / up.size));
   m = usual;
